@@ -1,0 +1,24 @@
+/** Who the product is, and every outside host that a build speaks to. A maker's build changes this file only. */
+export const BRAND = {
+  name: 'Orvo',
+  shortName: 'Orvo',
+  urlScheme: 'orvo',
+  sessionPartitionPrefix: 'persist:orvo-profile-',
+  appScheme: 'app',
+  appHost: 'app',
+  supportUrl: 'https://support.orvo.example/',
+} as const
+
+/** The hosted OAuth connection service: its consent pages and its API. */
+export const CONSENT_HOSTS = ['connect.nango.dev', 'api.nango.dev'] as const
+
+/** The only hosts a link of the interface may open in the person's browser; compared exactly. */
+export const EXTERNAL_HOST_ALLOWLIST: readonly string[] = [
+  new URL(BRAND.supportUrl).hostname,
+  'docs.anthropic.com',
+  'console.anthropic.com',
+  ...CONSENT_HOSTS,
+]
+
+/** The update feed; its channels lie below it. */
+export const FEED_BASE_URL = 'https://updates.orvo.example/updates'

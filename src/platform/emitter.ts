@@ -1,0 +1,61 @@
+import type { Events } from './contract.ts'
+import { log } from './log.ts'
+
+interface Entry {
+  // Each list holds listeners of one event only; the names keep them apart, the type cannot.
+  listener: (event: never) => void
+}
+
+/** The events of one object. Only its owner raises them: the contract's types do not show `raise`. */
+export class Emitter<E> implements Events<E> {
+  readonly #lists = new Map<keyof E, Entry[]>()
+
+  on<K extends keyof E>(name: K, listener: (event: E[K]) => void): () => void {
+    const entry: Entry = { listener }
+    this.#lists.set(name, [...(this.#lists.get(name) ?? []), entry])
+    return () => this.#remove(name, entry)
+  }
+
+  once<K extends keyof E>(name: K, listener: (event: E[K]) => void): () => void {
+    const remove = this.on(name, event => {
+      remove()
+      listener(event)
+    })
+    return remove
+  }
+
+  clear(name: keyof E): void {
+    this.#lists.delete(name)
+  }
+
+  raise<K extends keyof E>(name: K, event: E[K]): void {
+    for (const entry of this.#lists.get(name) ?? []) {
+      // An earlier listener may have taken this one away.
+      if (!this.#lists.get(name)?.includes(entry)) continue
+      try {
+        ;(entry.listener as (event: E[K]) => void)(event)
+      } catch (error) {
+        log('error', 'platform.listener-failed', { name: String(name), error })
+      }
+    }
+  }
+
+  #remove(name: keyof E, entry: Entry): void {
+    const left = this.#lists.get(name)?.filter(other => other !== entry)
+    if (left?.length) this.#lists.set(name, left)
+    else this.#lists.delete(name)
+  }
+}
+
+/** Asks the listeners of a stoppable event; answers whether none of them prevented it. */
+export function mayPass(ask: (event: { prevent(): void }) => void): boolean {
+  let prevented = false
+  let listening = true
+  ask({
+    prevent() {
+      if (listening) prevented = true
+    },
+  })
+  listening = false
+  return !prevented
+}

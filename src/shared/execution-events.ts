@@ -1,0 +1,40 @@
+import type { MissionSnapshot } from './missions.ts'
+import type { ThreadItem } from './thread-items.ts'
+import type { DisplayTurn, ErrorAction, ThreadStatus, TurnEndCause, TurnRecord } from './threads.ts'
+import type { TokenUsage } from './usage.ts'
+
+/** The first value of every conversation subscription. */
+export interface ConversationSnapshot {
+  kind: 'snapshot'
+  conversationId: string
+  /** Null for a task without a thread. */
+  threadId: string | null
+  status: ThreadStatus
+  items: ThreadItem[]
+  turns: DisplayTurn[]
+  usage: TokenUsage
+}
+
+/** What happens in a task, in order: one snapshot first, then live events. */
+export type ExecutionEvent =
+  | ConversationSnapshot
+  | { kind: 'threadStatus'; threadId: string; status: ThreadStatus }
+  | { kind: 'usage'; threadId: string; usage: TokenUsage; costMicroUsd?: number }
+  | { kind: 'turnStarted'; turn: TurnRecord }
+  | { kind: 'rewound'; fromTurnId: string; removedTurnIds: string[]; removedItemIds: string[] }
+  | { kind: 'turnCompleted'; turn: DisplayTurn }
+  | {
+      kind: 'turnError'
+      turnId: string
+      message: string
+      errorAction?: ErrorAction
+      cause?: TurnEndCause
+      willRetry: boolean
+    }
+  | { kind: 'itemStarted'; item: ThreadItem }
+  | { kind: 'itemCompleted'; item: ThreadItem }
+  | { kind: 'agentMessageDelta'; itemId: string; text: string }
+  | { kind: 'reasoningDelta'; itemId: string; text: string }
+  | { kind: 'commandOutputDelta'; itemId: string; stream: 'stdout' | 'stderr'; chunk: string }
+  | { kind: 'fileChangePatchUpdated'; itemId: string; patchPreview: string }
+  | { kind: 'mission'; conversationId: string; mission: MissionSnapshot }

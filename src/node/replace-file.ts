@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto'
+import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { open, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+
+export interface ReplaceOptions {
+  /** The file's permission bits, exactly: the process's creation mask does not apply. Owner only by default. */
+  mode?: number
+  /** The last look before the new content takes its place; when it throws, the old file stays. */
+  beforeRename?: () => void
+}
+
+/**
+ * Puts new content in a file's place, so that a crash leaves either the old file or the new one, whole.
+ * The folder must exist. Two overlapping calls for one file both succeed and the later rename stays, so a
+ * caller whose order matters queues them.
+ */
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  options: ReplaceOptions = {},
+): Promise<void> {
+  const { mode = 0o600, beforeRename } = options
+  const temporary = temporaryBeside(path)
+  const file = await open(temporary, 'wx', mode)
+  try {
+    try {
+      await file.writeFile(content)
+      await file.chmod(mode)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    beforeRename?.()
+    await rename(temporary, path)
+  } catch (error) {
+    // The first failure is the one to report, whether or not the leftover can be removed.
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+  await flushFolder(dirname(path))
+}
+
+/** `replaceFile` for callers that must not give way to other work in between. */
+export function replaceFileSync(
+  path: string,
+  content: string | Uint8Array,
+  options: ReplaceOptions = {},
+): void {
+  const { mode = 0o600, beforeRename } = options
+  const temporary = temporaryBeside(path)
+  const file = openSync(temporary, 'wx', mode)
+  try {
+    try {
+      writeFileSync(file, content)
+      fchmodSync(file, mode)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
+    beforeRename?.()
+    renameSync(temporary, path)
+  } catch (error) {
+    try {
+      rmSync(temporary, { force: true })
+    } catch {
+      // The first failure is the one to report.
+    }
+    throw error
+  }
+  flushFolderSync(dirname(path))
+}
+
+/** Makes renames and removals in a folder outlive a power cut. */
+export async function flushFolder(folder: string): Promise<void> {
+  const handle = await open(folder, 'r')
+  try {
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+}
+
+export function flushFolderSync(folder: string): void {
+  const handle = openSync(folder, 'r')
+  try {
+    fsyncSync(handle)
+  } finally {
+    closeSync(handle)
+  }
+}
+
+/** Its name does not grow with the target's, which may be as long as the file system allows. */
+function temporaryBeside(path: string): string {
+  return join(dirname(path), `.orvo-${randomUUID()}.tmp`)
+}

@@ -1,0 +1,60 @@
+/** The state of a sealed key; the key itself never leaves the main process. */
+export interface SecretStatus {
+  state: 'absent' | 'ready' | 'validated' | 'unavailable'
+  envelopeVersion: 1
+  lastValidatedAt: number | null
+}
+
+export interface AccountAllowance {
+  allowanceMicroUsd: number
+  spentMicroUsd: number
+  remainingMicroUsd: number
+  exhausted: boolean
+}
+export interface AccountStatus {
+  state: 'not-configured' | 'signed-out' | 'unavailable' | 'signed-in'
+  email: string | null
+  allowance: AccountAllowance | null
+  reason?: string
+}
+
+export interface SignInHandle {
+  requestId: string
+  pollSecret: string
+  expiresInSeconds: number
+}
+export type SignInPoll = { state: 'pending' } | { state: 'expired' } | { state: 'approved'; email: string }
+
+export interface Transcription {
+  audio: Uint8Array
+  mimeType: string
+  durationMs: number
+  signal?: AbortSignal
+}
+export interface TranscriptionResult {
+  text: string
+  model: string
+  durationMs: number
+}
+
+export interface UsageTotals {
+  microUsd: number
+  inputTokens: number
+  outputTokens: number
+  cacheReadInputTokens: number
+  cacheCreationInputTokens: number
+  requests: number
+}
+export interface UsageWindow {
+  from: number
+  to: number
+  total: UsageTotals
+  /** What the account's included allowance paid for. */
+  included: UsageTotals
+  ownKey: UsageTotals
+  /** Per local day, as YYYY-MM-DD. */
+  days: { day: string; microUsd: number; totalTokens: number }[]
+  models: { model: string; microUsd: number; totalTokens: number; requests: number }[]
+  /** When the first usage ever was recorded. */
+  firstAt: number | null
+}

@@ -1,0 +1,126 @@
+import type { MessagePart } from './message-parts.ts'
+import type { MissionSnapshot } from './missions.ts'
+import type { EffortLevel, ModelTier } from './model-routes.ts'
+import type { DisplayTurn, ExecutionThread, ThreadStatus } from './threads.ts'
+import type { TokenUsage } from './usage.ts'
+
+export const ASSISTANT_PROFILE_IDS = ['general', 'research', 'inbox', 'build'] as const
+export type AssistantProfileId = (typeof ASSISTANT_PROFILE_IDS)[number]
+
+/** The manager task coordinates the others and exists once. */
+export type TaskProfile = 'standard' | 'manager'
+
+/** A task as every list and task screen shows it. */
+export interface ConversationSummary {
+  id: string
+  projectId: string | null
+  title: string
+  preview: string
+  lastActivityAt: number
+  createdAt: number
+  archived: boolean
+  unread: boolean
+  threadId: string | null
+  status: ThreadStatus
+  modelTier: ModelTier
+  effort: EffortLevel
+  /** Null for the default workspace. */
+  workspacePath: string | null
+  webEnabled: boolean
+  profile: TaskProfile
+  assistantProfile: AssistantProfileId
+  queuedMessages: number
+  /** The latest failure's sentence, only while the status is error. */
+  lastError: string | null
+  parentConversationId: string | null
+  /** Null for a plain task and for a child task. */
+  mission: MissionSnapshot | null
+}
+
+export interface TaskSearchHit {
+  conversationId: string
+  title: string
+  snippet: string
+  archived: boolean
+  lastActivityAt: number
+}
+
+export const THREAD_KINDS = ['user', 'memory_writer', 'automation', 'eval', 'onboarding'] as const
+export type ThreadKind = (typeof THREAD_KINDS)[number]
+
+export interface ThreadSummary {
+  id: string
+  /** Empty when the thread belongs to no known task. */
+  conversationId: string
+  kind: ThreadKind
+  status: ThreadStatus
+  attended: boolean
+  tier: ModelTier
+  effort: EffortLevel
+  updatedAt: number
+  usage: TokenUsage
+}
+
+export interface ThreadDetail extends ThreadSummary {
+  thread: ExecutionThread
+  cwd: string
+  developerInstructions: null
+  turns: DisplayTurn[]
+}
+
+export interface QueuedMessage {
+  id: string
+  conversationId: string
+  threadId: string
+  parts: MessagePart[]
+  source: 'human' | 'manager'
+  createdAt: number
+}
+
+/** What became of a sent message. */
+export type SendReceipt =
+  | { kind: 'started'; turnId: string; threadId: string }
+  | { kind: 'queued'; queueId: string; position: number; threadId: string }
+  | { kind: 'steered'; turnId: string; threadId: string }
+
+export const SAVED_TASK_SCHEDULES = ['manual', 'hourly', 'daily', 'weekdays', 'weekly'] as const
+export interface SavedTaskSchedule {
+  schedule: (typeof SAVED_TASK_SCHEDULES)[number]
+  scheduleHour: number | null
+  scheduleMinute: number | null
+  /** 0 is Sunday. */
+  scheduleWeekday: number | null
+}
+
+export interface SavedTaskSummary extends SavedTaskSchedule {
+  id: string
+  title: string
+  instruction: string
+  workspacePath: string | null
+  webEnabled: boolean
+  state: 'enabled' | 'paused'
+  nextRunAt: number | null
+  lastRunAt: number | null
+}
+
+export interface SavedTaskRunSummary {
+  id: string
+  /** The task the run started. */
+  conversationId: string | null
+  scheduledFor: number
+  startedAt: number | null
+  finishedAt: number | null
+  outcome: 'completed' | 'failed' | 'interrupted' | 'skipped' | null
+  error: string | null
+}
+
+export type MemoryProvenance = 'user_statement' | 'agent_inference' | 'external'
+
+/** A durable fact about the person or their work. */
+export interface MemoryFact {
+  path: string
+  summary: string
+  provenance: MemoryProvenance
+  autoInjected: boolean
+  updatedAt: number
+}

@@ -1,0 +1,163 @@
+import type { DaemonNotifications, HostRequests } from '../shared/daemon-methods.ts'
+import type { ArtifactMarker, MessagePart } from '../shared/message-parts.ts'
+import type {
+  CommandAction,
+  DiffStat,
+  Rung,
+  SandboxDecision,
+  ThreadItem,
+  ToolDecision,
+} from '../shared/thread-items.ts'
+import type {
+  ExecutionConfig,
+  ExecutionThread,
+  ThreadStatus,
+  TurnEndCause,
+  TurnRecord,
+} from '../shared/threads.ts'
+
+/** One content block in the provider's own shape; it goes back to the provider as it came. */
+export type ProviderBlock = { type: string } & Record<string, unknown>
+
+export interface ProviderMessage {
+  role: 'user' | 'assistant'
+  content: ProviderBlock[]
+  /** On assistant messages: why the step ended. */
+  stopReason?: string | null
+}
+
+/** All the daemon knows of a thread. Thread and turn records are replaced, never changed in place. */
+export interface ThreadState {
+  thread: ExecutionThread
+  config: ExecutionConfig
+  items: Map<string, ThreadItem>
+  itemOrder: string[]
+  turns: Map<string, TurnRecord>
+  turnOrder: string[]
+  providerMessages: ProviderMessage[]
+}
+
+/** Records in a thread's log that the main process never sees. */
+export type InternalRecord =
+  | { recordType: 'thread/config'; threadId: string; config: ExecutionConfig }
+  | { recordType: 'provider/message'; threadId: string; message: ProviderMessage }
+  | { recordType: 'provider/drop-last'; threadId: string; reason: 'interrupted_pause_turn' }
+
+export interface ThreadStore {
+  /** Appends the notification to the thread's log, then sends it; what cannot be logged is not sent. */
+  publish<M extends keyof DaemonNotifications>(
+    threadId: string,
+    method: M,
+    params: DaemonNotifications[M],
+  ): void
+  appendInternal(threadId: string, record: InternalRecord): void
+  putItem(state: ThreadState, item: ThreadItem): void
+  putTurn(state: ThreadState, turn: TurnRecord): void
+  setStatus(state: ThreadState, status: ThreadStatus): void
+  /** Fails with ThreadNotFound. */
+  requireThread(threadId: string): ThreadState
+}
+
+/** The daemon's way to ask the main process. */
+export interface HostLink {
+  request<M extends keyof HostRequests>(
+    method: M,
+    params: HostRequests[M][0],
+    options?: { timeoutMs?: number; signal?: AbortSignal },
+  ): Promise<HostRequests[M][1]>
+  notify<M extends keyof DaemonNotifications>(method: M, params: DaemonNotifications[M]): void
+}
+
+export interface SteeringInput {
+  clientMessageId: string
+  parts: MessagePart[]
+}
+
+/** The turn a thread is running; an entry exists exactly while it runs. */
+export interface RunningTurn {
+  turnId: string
+  controller: AbortController
+  /** Settles once the turn has ended and its entry is gone. */
+  done: Promise<void>
+  steering: SteeringInput[]
+  acceptingSteer: boolean
+}
+
+/** One tool call of a model response. */
+export interface ToolUse {
+  id: string
+  name: string
+  input: unknown
+}
+
+/** What every tool gives back; a failed tool is a result, only a cancellation is thrown. */
+export interface ToolResult {
+  success: boolean
+  /** What the model reads. */
+  text: string
+  paths?: string[]
+  providerContent?: ArtifactMarker[]
+  endCause?: Exclude<TurnEndCause, 'safety_limit'>
+}
+
+/** Everything a tool needs to know of the call it serves. */
+export interface ToolCall<Input> {
+  state: ThreadState
+  turn: TurnRecord
+  callId: string
+  input: Input
+  signal: AbortSignal
+  /** When the turn must have ended, in epoch milliseconds. */
+  deadlineAt?: number
+}
+
+export interface ActionClassification {
+  fingerprint: string
+  action: CommandAction
+  deferredExecutionPaths: string[]
+  outsideRootPaths: string[]
+  rung: Rung
+  /** True exactly for rung 3. */
+  terminal: boolean
+  reason: string
+}
+
+/** The facts of an action that the person is shown and that the main process checks again. */
+export type ApprovalDetail =
+  | {
+      kind: 'command'
+      callId: string
+      command: string
+      argvTokens: string[]
+      cwd: string
+      readPaths: string[]
+      writePaths: string[]
+      wantsNetwork: boolean
+      sandbox: SandboxDecision
+    }
+  | {
+      kind: 'file'
+      callId: string
+      preview: string
+      paths: string[]
+      diffStat: DiffStat
+      deferredExecutionPaths: string[]
+      reversible: true
+    }
+
+export interface AuthorizationResult {
+  allowed: boolean
+  decision: ToolDecision
+  /** When not allowed, exactly what the model reads. */
+  reason: string
+  endCause?: ToolResult['endCause']
+}
+
+/** Passes a classified action through the approval ladder. Throws only when the request to the person fails. */
+export type Authorize = (
+  state: ThreadState,
+  turn: TurnRecord,
+  classification: ActionClassification,
+  detail?: ApprovalDetail,
+  signal?: AbortSignal,
+) => Promise<AuthorizationResult>

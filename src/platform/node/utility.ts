@@ -1,0 +1,83 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { constants } from 'node:os'
+import { PassThrough, type Readable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Utilities, Utility, UtilityEvents } from '../contract.ts'
+import { Emitter } from '../emitter.ts'
+import { ownTurns } from './own-turns.ts'
+
+/** A program started by the child may hold its standard error open for good. */
+const stderrGraceMs = 250
+
+export interface UtilityHost extends Utilities {
+  /** Kills all that still run. */
+  killAll(): void
+}
+
+/** Starts Node programs that speak plain texts with us; `child.ts` is their end. */
+export function utilityHost(): UtilityHost {
+  const running = new Set<Utility>()
+  return {
+    start(file, options) {
+      const utility = new UtilityProcess(
+        fork(file, [], {
+          cwd: options.cwd,
+          env: options.env,
+          execArgv: [`--title=${options.title}`],
+          serialization: 'advanced',
+          stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+        }),
+      )
+      running.add(utility)
+      utility.on('ended', () => running.delete(utility))
+      return utility
+    },
+    killAll() {
+      for (const utility of running) utility.kill()
+    },
+  }
+}
+
+class UtilityProcess extends Emitter<UtilityEvents> implements Utility {
+  readonly stderr: Readable
+  readonly #child: ChildProcess
+
+  constructor(child: ChildProcess) {
+    super()
+    this.#child = child
+    // Node makes no stream when the program could not be started.
+    this.stderr = child.stderr ?? new PassThrough().end()
+    const inTurn = ownTurns()
+    const end = (code: number) => inTurn(() => this.raise('ended', { code }))
+
+    child.once('spawn', () => inTurn(() => this.raise('started', {})))
+    child.on('message', text => inTurn(() => this.raise('message', String(text))))
+    child.on('error', () => {
+      // Errors of a running child are those of its channel, and its exit tells the rest.
+      if (child.pid === undefined) end(-1)
+    })
+    // The exit is known before the last messages have been read.
+    const exited = new Promise<number>(resolve =>
+      child.once('exit', (code, signal) => resolve(signal ? 128 + constants.signals[signal] : (code ?? 1))),
+    )
+    const read = new Promise<void>(resolve => child.once('disconnect', resolve))
+    const closed = new Promise<void>(resolve => child.once('close', () => resolve()))
+    void Promise.all([exited, read]).then(async ([code]) => {
+      await Promise.race([closed, delay(stderrGraceMs, undefined, { ref: false })])
+      end(code)
+    })
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid
+  }
+
+  post(text: string): void {
+    // The callback takes the error of a channel that is closing: the text is dropped, as promised.
+    if (this.#child.connected) this.#child.send(text, () => {})
+  }
+
+  kill(): void {
+    this.#child.kill('SIGKILL')
+  }
+}

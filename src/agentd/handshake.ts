@@ -1,0 +1,43 @@
+import type { ClientCapabilities, InitializeResult } from '../shared/daemon-methods.ts'
+import { TIER_COPY } from '../shared/model-routes.ts'
+import { PROTOCOL_VERSION } from '../shared/rpc.ts'
+import type { RpcPeer } from './rpc-peer.ts'
+
+/** What the main process can do for us. Until it has said so, nobody can be asked for an approval. */
+export interface Client {
+  readonly capabilities: ClientCapabilities
+}
+
+export function serveHandshake(peer: RpcPeer): Client {
+  let capabilities = readCapabilities(undefined)
+  peer.onRequest('initialize', params => {
+    capabilities = readCapabilities((params as { capabilities?: unknown } | undefined)?.capabilities)
+    return WELCOME
+  })
+  peer.onRequest('initialized', () => null)
+  // It asks for nothing; with a listener it is no unknown notification.
+  peer.onNotification('initialized', () => {})
+  return {
+    get capabilities() {
+      return capabilities
+    },
+  }
+}
+
+const WELCOME: InitializeResult = {
+  protocolVersion: PROTOCOL_VERSION,
+  models: (['lite', 'auto', 'pro'] as const).map(tier => ({ tier, label: TIER_COPY[tier].label })),
+  features: { programmaticToolCalling: true, subagents: false, compaction: true },
+}
+
+/** Only exactly what was declared counts: a capability that is misspelt is one the client does not have. */
+function readCapabilities(declared: unknown): ClientCapabilities {
+  const said = (declared ?? {}) as Record<keyof ClientCapabilities, unknown>
+  return {
+    dynamicTools: said.dynamicTools === true,
+    approvals: said.approvals === 'client' ? 'client' : 'none',
+    fileWatch: said.fileWatch === true,
+    modelProxy: said.modelProxy === true,
+    guardian: said.guardian === true,
+  }
+}

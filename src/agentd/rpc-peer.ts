@@ -40,7 +40,7 @@ interface PendingRequest {
   cleanup: () => void
 }
 
-type RequestHandler = (params: unknown) => unknown
+type RequestHandler = (params: unknown) => Promise<unknown>
 type NotificationListener = (params: unknown) => void
 
 /**
@@ -106,7 +106,8 @@ export class RpcPeer implements HostLink {
     method: M,
     handler: (params: unknown) => DaemonRequests[M][1] | Promise<DaemonRequests[M][1]>,
   ): void {
-    this.#handlers.set(method, handler)
+    // Async, so that a handler that throws at once is answered in the same order as any other.
+    this.#handlers.set(method, async params => handler(params))
   }
 
   onNotification(method: keyof HostNotifications, listener: NotificationListener): () => void {

@@ -1,0 +1,20 @@
+/**
+ * Request parameters are read leniently: a member of the wrong type counts as absent, so that an older or a
+ * newer host is never refused over a detail.
+ */
+export type Members = Record<string, unknown>
+
+export const record = (value: unknown): Members =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Members) : {}
+
+export const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+export const texts = (value: unknown): string[] => list(value).filter(entry => typeof entry === 'string')
+
+/** A limit held to its range; a fraction counts by its whole part. */
+export function limit(value: unknown, most: number, usual: number): number {
+  if (typeof value !== 'number' || Number.isNaN(value)) return usual
+  return Math.min(most, Math.max(1, Math.trunc(value)))
+}

@@ -1,0 +1,87 @@
+import type { MissionLimits } from '../../shared/missions.ts'
+import type { EffortLevel, ModelTier } from '../../shared/model-routes.ts'
+import type { ExecutionConfig } from '../../shared/threads.ts'
+import { record, text, texts } from '../params.ts'
+
+const BASE_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'
+
+/** Takes one of the named values, else the fallback. */
+const oneOf =
+  <T extends string>(fallback: T, ...others: T[]) =>
+  (value: unknown): T =>
+    others.find(other => other === value) ?? fallback
+
+export const readTier = oneOf<ModelTier>('auto', 'lite', 'pro', 'custom')
+export const readEffort = oneOf<EffortLevel>('high', 'low', 'medium', 'xhigh', 'max')
+const readApprovalPolicy = oneOf<ExecutionConfig['approvalPolicy']>('on-request', 'always', 'never')
+const readFileEdits = oneOf<ExecutionConfig['fileEdits']>('ask', 'auto-reversible')
+const readNetworkMode = oneOf<ExecutionConfig['networkMode']>('deny', 'ask-unrestricted')
+
+/** What a thread may do when nobody said so: nothing that touches the machine. */
+export function fallbackExecutionConfig(cwd: string, journalDir: string): ExecutionConfig {
+  return {
+    version: 1,
+    modelTier: 'auto',
+    effort: 'high',
+    workspaceRoot: null,
+    baseInstructions: BASE_INSTRUCTIONS,
+    sandbox: {
+      enabled: false,
+      readableRoots: [],
+      writableRoots: [],
+      readDenylist: [],
+      execDenylist: [],
+      userDataDir: cwd,
+      journalDir,
+    },
+    approvalPolicy: 'never',
+    fileEdits: 'ask',
+    networkMode: 'deny',
+    webEnabled: false,
+    dynamicTools: [],
+  }
+}
+
+function readMission(value: unknown): MissionLimits | undefined {
+  const members = record(value)
+  const bound = (limit: unknown): number | null =>
+    typeof limit === 'number' && Number.isFinite(limit) && limit > 0 ? Math.trunc(limit) : null
+  const spendCapMicroUsd = bound(members.spendCapMicroUsd)
+  const activeTimeLimitMs = bound(members.activeTimeLimitMs)
+  return spendCapMicroUsd === null && activeTimeLimitMs === null
+    ? undefined
+    : { spendCapMicroUsd, activeTimeLimitMs }
+}
+
+/** Reads the host's configuration member by member; a wrong one takes its careful default. */
+export function readExecutionConfig(value: unknown, cwd: string, journalDir: string): ExecutionConfig {
+  const members = record(value)
+  if (members.version !== 1) return fallbackExecutionConfig(cwd, journalDir)
+  const sandbox = record(members.sandbox)
+  const mission = readMission(members.mission)
+  return {
+    version: 1,
+    modelTier: readTier(members.modelTier),
+    effort: readEffort(members.effort),
+    workspaceRoot: text(members.workspaceRoot) || null,
+    baseInstructions: text(members.baseInstructions) || BASE_INSTRUCTIONS,
+    ...(typeof members.developerInstructions === 'string' && {
+      developerInstructions: members.developerInstructions,
+    }),
+    sandbox: {
+      enabled: sandbox.enabled === true,
+      readableRoots: texts(sandbox.readableRoots),
+      writableRoots: texts(sandbox.writableRoots),
+      readDenylist: texts(sandbox.readDenylist),
+      execDenylist: texts(sandbox.execDenylist),
+      userDataDir: text(sandbox.userDataDir),
+      journalDir: text(sandbox.journalDir),
+    },
+    approvalPolicy: readApprovalPolicy(members.approvalPolicy),
+    fileEdits: readFileEdits(members.fileEdits),
+    networkMode: readNetworkMode(members.networkMode),
+    webEnabled: members.webEnabled === true,
+    dynamicTools: texts(members.dynamicTools),
+    ...(mission && { mission }),
+  }
+}

@@ -1,0 +1,218 @@
+import type { DaemonRequests } from '../../shared/daemon-methods.ts'
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import { RpcCallError, RpcError } from '../../shared/rpc.ts'
+import type { ThreadItem } from '../../shared/thread-items.ts'
+import type { ExecutionThread, TurnRecord, UndoResult } from '../../shared/threads.ts'
+import { DYNAMIC_TOOLS } from '../../shared/tool-names.ts'
+import { EMPTY_USAGE } from '../../shared/usage.ts'
+import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
+import { limit, record, text, texts } from '../params.ts'
+import { readEffort, readExecutionConfig, readTier } from './execution-config.ts'
+import type { RolloutLogs } from './rollout-log.ts'
+
+const RESTARTED = 'The execution runtime restarted before this turn finished. Send again to continue.'
+
+/** The handlers of a group of methods; each reads its own parameters. */
+export type Handlers<M extends keyof DaemonRequests> = {
+  [K in M]: (params: unknown) => DaemonRequests[K][1] | Promise<DaemonRequests[K][1]>
+}
+
+export interface ThreadRequestOptions {
+  threads: Map<string, ThreadState>
+  store: ThreadStore
+  logs: RolloutLogs
+  active: ReadonlyMap<string, RunningTurn>
+  journalDir: string
+  undo(changeSetId: string, workspaceRoot: string): Promise<UndoResult>
+  /** Cancels the thread's turn and waits for its end, 2 seconds at most. */
+  stopTurn(threadId: string): Promise<void>
+  /** Kills what the thread's commands left running, and forgets what was decided about its actions. */
+  forget(threadId: string): void
+}
+
+type ThreadMethod =
+  | 'thread/start'
+  | 'thread/read'
+  | 'thread/list'
+  | 'thread/items/list'
+  | 'thread/turns/list'
+  | 'thread/snapshot'
+  | 'thread/resume'
+  | 'thread/settings/update'
+  | 'thread/archive'
+  | 'thread/delete'
+  | 'thread/fork'
+  | 'thread/compact/start'
+  | 'tool/dynamic/update'
+  | 'policy/reload'
+  | 'fileChange/undo'
+
+export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMethod> {
+  const { threads, store, logs, active } = options
+  const find = (params: unknown) => store.requireThread(text(record(params).threadId))
+  const lastItems = (state: ThreadState, most: unknown): ThreadItem[] =>
+    state.itemOrder.slice(-limit(most, 1000, 200)).flatMap(id => state.items.get(id) ?? [])
+  const lastTurns = (state: ThreadState, most: unknown): TurnRecord[] =>
+    state.turnOrder.slice(-limit(most, 1000, 200)).flatMap(id => state.turns.get(id) ?? [])
+
+  return {
+    'thread/start'(params) {
+      const { conversationId, cwd, attended, executionConfig } = record(params)
+      const config = readExecutionConfig(executionConfig, text(cwd), options.journalDir)
+      const time = now()
+      const thread: ExecutionThread = {
+        id: uuidv7(time),
+        conversationId: text(conversationId),
+        cwd: text(cwd),
+        tier: config.modelTier,
+        effort: config.effort,
+        attended: attended !== false,
+        status: 'idle',
+        createdAt: time,
+        updatedAt: time,
+        usage: EMPTY_USAGE,
+      }
+      threads.set(thread.id, {
+        thread,
+        config,
+        items: new Map(),
+        itemOrder: [],
+        turns: new Map(),
+        turnOrder: [],
+        providerMessages: [],
+      })
+      store.appendInternal(thread.id, { recordType: 'thread/config', threadId: thread.id, config })
+      store.publish(thread.id, 'thread/started', { thread })
+      return { thread }
+    },
+
+    'thread/read': params => ({ thread: find(params).thread }),
+
+    'thread/list': params => ({
+      threads: [...threads.values()]
+        .slice(0, limit(record(params).limit, 500, 100))
+        .map(({ thread }) => thread),
+    }),
+
+    'thread/items/list': params => ({ items: lastItems(find(params), record(params).limit) }),
+
+    'thread/turns/list': params => ({ turns: lastTurns(find(params), record(params).limit) }),
+
+    'thread/snapshot'(params) {
+      const state = find(params)
+      const { itemLimit, turnLimit } = record(params)
+      return {
+        thread: state.thread,
+        items: lastItems(state, itemLimit),
+        turns: lastTurns(state, turnLimit),
+        totalItems: state.itemOrder.length,
+        totalTurns: state.turnOrder.length,
+      }
+    },
+
+    'thread/resume'(params) {
+      const state = find(params)
+      const threadId = state.thread.id
+      const cutShort = [...state.turns.values()].filter(
+        turn =>
+          (turn.status === 'running' || turn.status === 'pending') &&
+          active.get(threadId)?.turnId !== turn.id,
+      )
+      for (const turn of cutShort) {
+        store.putTurn(state, { ...turn, status: 'failed', completedAt: now(), error: RESTARTED })
+        store.publish(threadId, 'turn/error', {
+          threadId,
+          turnId: turn.id,
+          message: RESTARTED,
+          willRetry: false,
+        })
+      }
+      if (cutShort.length > 0 && !active.has(threadId)) store.setStatus(state, 'error')
+      return { thread: state.thread }
+    },
+
+    'thread/settings/update'(params) {
+      const state = find(params)
+      const { tier, effort, developerInstructions, attended } = record(params)
+      const { config } = state
+      const fixed = (what: string) => new RpcCallError(RpcError.PolicyDenied, what)
+      if (tier !== undefined && readTier(tier) !== config.modelTier) {
+        throw fixed('The model is fixed for this task. Start a new task to change it.')
+      }
+      if (effort !== undefined && readEffort(effort) !== config.effort) {
+        throw fixed('The effort is fixed for this task. Start a new task to change it.')
+      }
+      if (developerInstructions !== undefined && developerInstructions !== config.developerInstructions) {
+        throw fixed('Instructions are fixed for this task. Start a new task to change them.')
+      }
+      state.thread = {
+        ...state.thread,
+        attended: attended === undefined ? state.thread.attended : attended === true,
+        updatedAt: now(),
+      }
+      store.publish(state.thread.id, 'thread/started', { thread: state.thread })
+      return null
+    },
+
+    'thread/archive'(params) {
+      const threadId = find(params).thread.id
+      store.publish(threadId, 'thread/archived', { threadId })
+      return null
+    },
+
+    async 'thread/delete'(params) {
+      const threadId = text(record(params).threadId)
+      await options.stopTurn(threadId)
+      options.forget(threadId)
+      threads.delete(threadId)
+      logs.remove(threadId)
+      return null
+    },
+
+    'thread/fork'() {
+      throw new RpcCallError(RpcError.PolicyDenied, 'Thread forking is not available in this build.')
+    },
+
+    'thread/compact/start'() {
+      throw new RpcCallError(RpcError.PolicyDenied, 'Manual compaction is not available in this build.')
+    },
+
+    'tool/dynamic/update'(params) {
+      const state = find(params)
+      const wished = record(params).dynamicTools
+      if (!Array.isArray(wished)) {
+        throw new RpcCallError(RpcError.InvalidParams, 'dynamicTools must be an array.')
+      }
+      const known: readonly string[] = DYNAMIC_TOOLS
+      const dynamicTools = [...new Set(texts(wished))].filter(name => known.includes(name))
+      state.config = { ...state.config, dynamicTools }
+      const threadId = state.thread.id
+      store.appendInternal(threadId, { recordType: 'thread/config', threadId, config: state.config })
+      return null
+    },
+
+    'policy/reload': () => null,
+
+    async 'fileChange/undo'(params) {
+      const state = find(params)
+      const changeSetId = text(record(params).changeSetId)
+      const { workspaceRoot } = state.config
+      if (!workspaceRoot) return { ok: false, paths: [], message: 'This task has no workspace.' }
+      const item = [...state.items.values()].find(
+        candidate => candidate.type === 'fileChange' && candidate.changeSetId === changeSetId,
+      )
+      if (!changeSetId || item?.type !== 'fileChange') {
+        return { ok: false, paths: [], message: 'That change set is not part of this task.' }
+      }
+      const result = await options.undo(changeSetId, workspaceRoot)
+      const undone: ThreadItem = {
+        ...item,
+        undoStatus: result.ok ? 'undone' : 'conflict',
+        resultSummary: result.message,
+      }
+      store.putItem(state, undone)
+      store.publish(state.thread.id, 'item/completed', { threadId: state.thread.id, item: undone })
+      return result
+    },
+  }
+}

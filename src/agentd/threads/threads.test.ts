@@ -1,0 +1,251 @@
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { DaemonNotifications } from '../../shared/daemon-methods.ts'
+import type { AgentMessageItem, FileChangeItem } from '../../shared/thread-items.ts'
+import type { TurnRecord } from '../../shared/threads.ts'
+import { EMPTY_USAGE } from '../../shared/usage.ts'
+import type { RunningTurn, ThreadState } from '../contracts.ts'
+import { fallbackExecutionConfig, readExecutionConfig } from './execution-config.ts'
+import { loadRollouts } from './replay.ts'
+import { rolloutLogs } from './rollout-log.ts'
+import { threadRequests } from './thread-requests.ts'
+import { threadStore } from './thread-store.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-threads-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+/** A daemon's thread side over the test's folder; opening it again is a restart. */
+function open(active = new Map<string, RunningTurn>()) {
+  const logs = rolloutLogs(folder)
+  const complaints: string[] = []
+  const threads = loadRollouts(
+    logs,
+    cwd => fallbackExecutionConfig(cwd, '/journal'),
+    line => complaints.push(line),
+  )
+  const sent: { method: string; params: unknown }[] = []
+  const store = threadStore(threads, logs, (method, params) => sent.push({ method, params }))
+  const requests = threadRequests({
+    threads,
+    store,
+    logs,
+    active,
+    journalDir: '/journal',
+    undo: async (_, root) => ({ ok: true, paths: [`${root}/a`], message: 'Undone.' }),
+    stopTurn: async () => {},
+    forget: () => {},
+  })
+  const start = async (
+    executionConfig: object = { version: 1, workspaceRoot: '/w' },
+  ): Promise<ThreadState> => {
+    const { thread } = await requests['thread/start']({ conversationId: 'c', cwd: '/w', executionConfig })
+    return store.requireThread(thread.id)
+  }
+  return { threads, store, requests, sent, start, complaints, log: (id: string) => logs.file(id) }
+}
+
+const turn = (id: string, status: TurnRecord['status'] = 'running'): TurnRecord => ({
+  id,
+  threadId: 't',
+  status,
+  startedAt: 1,
+  usage: EMPTY_USAGE,
+})
+const message = (id: string, text = ''): AgentMessageItem => ({
+  id,
+  turnId: 'turn-1',
+  type: 'agentMessage',
+  phase: 'commentary',
+  text,
+  createdAt: 1,
+})
+
+/** Stores and publishes, as the turn engine does. */
+function record(
+  { store }: ReturnType<typeof open>,
+  state: ThreadState,
+  method: 'item/started' | 'item/completed',
+  item: AgentMessageItem | FileChangeItem,
+) {
+  store.putItem(state, item)
+  store.publish(state.thread.id, method, { threadId: state.thread.id, item })
+}
+
+test('a restart gives back every thread as it was, also one cut short in the middle of a line', async () => {
+  const before = open()
+  const state = await before.start()
+  const threadId = state.thread.id
+  before.store.putTurn(state, turn('turn-1'))
+  before.store.publish(threadId, 'turn/started', { threadId, turn: turn('turn-1') })
+  record(before, state, 'item/started', message('done'))
+  before.store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId: 'done', text: 'never twice' })
+  record(before, state, 'item/completed', message('done', 'never twice'))
+  record(before, state, 'item/started', message('begun'))
+  for (const text of ['half ', 'a sentence']) {
+    before.store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId: 'begun', text })
+  }
+  state.items.set('begun', message('begun', 'half a sentence'))
+  const said = { role: 'user' as const, content: [{ type: 'text', text: 'hello' }] }
+  state.providerMessages.push(said)
+  before.store.appendInternal(threadId, { recordType: 'provider/message', threadId, message: said })
+  appendFileSync(before.log(threadId), '{"method":"turn/comp')
+
+  const after = open()
+  expect(after.threads.get(threadId)).toEqual(state)
+
+  after.store.setStatus(after.store.requireThread(threadId), 'error')
+  expect(open().threads.get(threadId)?.thread.status).toBe('error')
+  expect(statSync(before.log(threadId)).mode & 0o777).toBe(0o600)
+})
+
+test('a rewind empties the history, and what follows it counts', async () => {
+  const before = open()
+  const { thread } = await before.start()
+  const threadId = thread.id
+  const say = (text: string) =>
+    before.store.appendInternal(threadId, {
+      recordType: 'provider/message',
+      threadId,
+      message: { role: 'user', content: [{ type: 'text', text }] },
+    })
+  before.store.publish(threadId, 'turn/started', { threadId, turn: turn('turn-1') })
+  before.store.publish(threadId, 'item/completed', { threadId, item: message('gone') })
+  say('discarded')
+  before.store.publish(threadId, 'thread/rewound', {
+    threadId,
+    fromTurnId: 'turn-1',
+    removedTurnIds: ['turn-1'],
+    removedItemIds: ['gone'],
+  })
+  say('kept')
+  say('an interrupted pause')
+  before.store.appendInternal(threadId, {
+    recordType: 'provider/drop-last',
+    threadId,
+    reason: 'interrupted_pause_turn',
+  })
+
+  const state = open().threads.get(threadId)
+  expect(state?.providerMessages.map(({ content }) => content[0]?.text)).toEqual(['kept'])
+  expect([state?.itemOrder, state?.turnOrder, state?.thread.status]).toEqual([[], [], 'idle'])
+})
+
+test('a chatty command is logged in part, and a log that grew long is shortened to the same state', async () => {
+  const before = open()
+  const state = await before.start()
+  const threadId = state.thread.id
+  const chunk = 'x'.repeat(64 * 1024)
+  for (let sent = 0; sent < 10; sent++) {
+    before.store.publish(threadId, 'item/commandExecution/outputDelta', {
+      threadId,
+      itemId: 'command',
+      stream: 'stdout',
+      chunk,
+    })
+  }
+  expect(before.sent.filter(({ method }) => method.endsWith('outputDelta'))).toHaveLength(10)
+  expect(statSync(before.log(threadId)).size).toBeLessThan(300 * 1024)
+
+  for (let step = 0; step < 200; step++)
+    record(before, state, 'item/completed', message('same', chunk + chunk))
+  expect(statSync(before.log(threadId)).size).toBeGreaterThan(16 * 1024 * 1024)
+  expect(open().threads.get(threadId)).toEqual(state)
+  expect(statSync(before.log(threadId)).size).toBeLessThan(300 * 1024)
+  expect(open().threads.get(threadId)).toEqual(state)
+})
+
+test('resuming fails every turn that a restart cut short, but not the one that runs', async () => {
+  const active = new Map<string, RunningTurn>()
+  const daemon = open(active)
+  const state = await daemon.start()
+  const threadId = state.thread.id
+  for (const id of ['lost-1', 'lost-2', 'live']) daemon.store.putTurn(state, turn(id))
+  active.set(threadId, { turnId: 'live' } as RunningTurn)
+  daemon.sent.length = 0
+
+  await daemon.requests['thread/resume']({ threadId })
+
+  expect([...state.turns.values()].map(({ status }) => status)).toEqual(['failed', 'failed', 'running'])
+  const errors = daemon.sent.map(({ params }) => (params as DaemonNotifications['turn/error']).turnId)
+  expect(errors).toEqual(['lost-1', 'lost-2'])
+})
+
+test('the settings of a thread are fixed but for the attended flag', async () => {
+  const { requests, start } = open()
+  const { thread } = await start({ version: 1, developerInstructions: '' })
+  const update = (change: object) => async () =>
+    requests['thread/settings/update']({ threadId: thread.id, ...change })
+  await expect(update({ tier: 'pro' })).rejects.toThrow('The model is fixed')
+  await expect(update({ effort: 'low' })).rejects.toThrow('The effort is fixed')
+  await expect(update({ developerInstructions: 'x' })).rejects.toThrow('Instructions are fixed')
+  await update({ tier: 'no such tier', effort: 'high', developerInstructions: '', attended: false })()
+  expect(await requests['thread/read']({ threadId: thread.id })).toMatchObject({
+    thread: { attended: false },
+  })
+})
+
+test('a change is undone once, by the task it belongs to, and a deleted thread leaves nothing', async () => {
+  const daemon = open()
+  const state = await daemon.start()
+  const threadId = state.thread.id
+  record(daemon, state, 'item/completed', {
+    id: 'edit',
+    type: 'fileChange',
+    changeSetId: 'set',
+  } as FileChangeItem)
+
+  const undo = (changeSetId: string) => daemon.requests['fileChange/undo']({ threadId, changeSetId })
+  expect(await undo('another')).toMatchObject({
+    ok: false,
+    message: 'That change set is not part of this task.',
+  })
+  expect(await undo('set')).toMatchObject({ ok: true })
+  expect(state.items.get('edit')).toMatchObject({ undoStatus: 'undone', resultSummary: 'Undone.' })
+
+  await daemon.requests['thread/delete']({ threadId })
+  daemon.store.publish(threadId, 'thread/archived', { threadId })
+  expect(readdirSync(folder)).toEqual([])
+  expect(() => daemon.requests['thread/read']({ threadId })).toThrow(`Thread ${threadId} was not found.`)
+})
+
+test('limits are held to their range, and only known tools are declared', async () => {
+  const daemon = open()
+  const state = await daemon.start()
+  const threadId = state.thread.id
+  for (const id of ['a', 'b', 'c']) daemon.store.putItem(state, message(id))
+  expect(await daemon.requests['thread/items/list']({ threadId, limit: 0 })).toMatchObject({
+    items: [{ id: 'c' }],
+  })
+  await daemon.requests['tool/dynamic/update']({
+    threadId,
+    dynamicTools: ['browser', 'browser', 7, 'open_file', 'memory_commit'],
+  })
+  expect(open().threads.get(threadId)?.config.dynamicTools).toEqual(['browser', 'memory_commit'])
+  expect(readFileSync(daemon.log(threadId), 'utf8').split('\n')[0]).toContain('"thread/config"')
+})
+
+test.each([
+  [
+    { version: 2, webEnabled: true },
+    { approvalPolicy: 'never', webEnabled: false, workspaceRoot: null },
+  ],
+  [
+    { version: 1, approvalPolicy: 'sometimes', workspaceRoot: '' },
+    { approvalPolicy: 'on-request', workspaceRoot: null },
+  ],
+  [
+    { version: 1, sandbox: { enabled: 'yes', readableRoots: ['/a', 7] } },
+    { sandbox: { enabled: false, readableRoots: ['/a'] } },
+  ],
+  [
+    { version: 1, mission: { spendCapMicroUsd: 2.7, activeTimeLimitMs: -5 } },
+    { mission: { spendCapMicroUsd: 2, activeTimeLimitMs: null } },
+  ],
+])('a configuration is read member by member: %j', (sent, read) => {
+  expect(readExecutionConfig(sent, '/w', '/journal')).toMatchObject(read)
+})

@@ -1,0 +1,48 @@
+import type { Utility } from '../../platform/contract.ts'
+
+/** The daemon cannot be reached; nothing is said about whether it ever will be again. */
+export class AgentdUnavailableError extends Error {
+  override readonly name = 'AgentdUnavailableError'
+
+  constructor(message = 'agentd is not available') {
+    super(message)
+  }
+}
+
+/** Carries whole frames to one daemon process and back. */
+export interface AgentdTransport {
+  /** Throws once the transport is closed. */
+  write(line: string): void
+  onLine(listener: (line: string) => void): void
+  onClose(listener: () => void): void
+  close(): void
+}
+
+/** Ends with its process. Closing it does not end the process. */
+export function utilityTransport(child: Utility): AgentdTransport {
+  const lineListeners: ((line: string) => void)[] = []
+  const closeListeners: (() => void)[] = []
+  let closed = false
+
+  const close = () => {
+    if (closed) return
+    closed = true
+    stopReading()
+    for (const listener of closeListeners) listener()
+  }
+  const stopReading = child.on('message', text => {
+    const line = text.trimEnd()
+    for (const listener of lineListeners) listener(line)
+  })
+  child.once('ended', close)
+
+  return {
+    write(line) {
+      if (closed) throw new AgentdUnavailableError('The agent runtime transport is closed.')
+      child.post(line)
+    },
+    onLine: listener => void lineListeners.push(listener),
+    onClose: listener => void closeListeners.push(listener),
+    close,
+  }
+}

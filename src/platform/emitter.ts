@@ -35,7 +35,7 @@ export class Emitter<E> implements Events<E> {
       try {
         ;(entry.listener as (event: E[K]) => void)(event)
       } catch (error) {
-        log('error', 'platform.listener-failed', { name: String(name), error })
+        log('error', 'platform.listener_failed', { name: String(name), error })
       }
     }
   }

@@ -7,10 +7,17 @@ const keptAtMost = 200
 const kept: Parameters<Sink>[] = []
 let sink: Sink | undefined
 
-/** Writes a line to the application's log. Lines made before there is one wait for it. */
+/**
+ * Writes a line to the application's log; lines made before there is one wait for it. The log takes only
+ * lower-case letters, digits and underscores between the dots of an event. Errors may stand in the fields.
+ */
 export function log(level: Level, event: `platform.${string}`, fields: object = {}): void {
-  if (sink) sink(level, event, fields)
-  else if (kept.length < keptAtMost) kept.push([level, event, fields])
+  const plain = Object.fromEntries(
+    // An error has no members that a log would write.
+    Object.entries(fields).map(([name, value]) => [name, value instanceof Error ? value.stack : value]),
+  )
+  if (sink) sink(level, event, plain)
+  else if (kept.length < keptAtMost) kept.push([level, event, plain])
 }
 
 export function setLog(next: Sink): void {

@@ -1,0 +1,31 @@
+import { homedir } from 'node:os'
+import { isAbsolute, join } from 'node:path'
+
+export interface Places {
+  /** Where applications keep their data. */
+  appData: string
+  /** The layer's own files, outside every data root: the single-start claim, the boxes' profile, a staged update. */
+  cache: string
+  /** The file of the key that seals secrets; null where the system's keychain holds it. */
+  secretKey: string | null
+}
+
+/** Where things lie on this system. Nothing is made here. */
+export function places(env: NodeJS.ProcessEnv, os: NodeJS.Platform = process.platform): Places {
+  const home = env.HOME || homedir()
+  if (os === 'darwin') {
+    return {
+      appData: join(home, 'Library/Application Support'),
+      cache: join(home, 'Library/Caches/com.orvo.desktop'),
+      secretKey: null,
+    }
+  }
+  // A relative folder in one of these variables counts as none.
+  const folder = (named: string | undefined, usual: string) =>
+    named && isAbsolute(named) ? named : join(home, usual)
+  return {
+    appData: folder(env.XDG_CONFIG_HOME, '.config'),
+    cache: join(folder(env.XDG_CACHE_HOME, '.cache'), 'orvo'),
+    secretKey: join(folder(env.XDG_DATA_HOME, '.local/share'), 'orvo/secret.key'),
+  }
+}

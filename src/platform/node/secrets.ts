@@ -1,0 +1,137 @@
+import { execFile } from 'node:child_process'
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
+import { link, mkdir, open, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { childEnvironment } from '../../node/child-environment.ts'
+import { flushFolder } from '../../node/replace-file.ts'
+import type { Secrets } from '../contract.ts'
+import { fault } from '../fault.ts'
+import { log } from '../log.ts'
+
+const version = 1
+const cipher = 'aes-256-gcm'
+const keyBytes = 32
+const nonceBytes = 12
+const tagBytes = 16
+const headBytes = 1 + nonceBytes + tagBytes
+
+/** Where the one key of this person lies. Both fail when it is there but must not or cannot be used. */
+export interface KeyPlace {
+  read(): Promise<Buffer | null>
+  /** Keeps the key unless there is one already. */
+  keep(key: Buffer): Promise<void>
+}
+
+/** Seals texts: one byte of version, the nonce, the tag, and the ciphertext. */
+export function sealing(place: KeyPlace): Secrets {
+  return {
+    async available() {
+      try {
+        await place.read()
+        return true
+      } catch (error) {
+        log('warn', 'platform.secrets_unavailable', { reason: error instanceof Error ? error.message : '' })
+        return false
+      }
+    },
+    async encrypt(text) {
+      let key = await place.read()
+      if (!key) {
+        await place.keep(randomBytes(keyBytes))
+        // Another process may have been first: what is kept counts.
+        key = await place.read()
+      }
+      if (!key) throw fault('FAILED', 'The key for stored secrets could not be kept.')
+      const nonce = randomBytes(nonceBytes)
+      const sealer = createCipheriv(cipher, key, nonce)
+      const sealed = Buffer.concat([sealer.update(text, 'utf8'), sealer.final()])
+      return Buffer.concat([Buffer.of(version), nonce, sealer.getAuthTag(), sealed])
+    },
+    async decrypt(bytes) {
+      const key = await place.read()
+      if (!key) throw fault('FAILED', 'The key for stored secrets is missing.')
+      const foreign = 'These bytes were not sealed with this key.'
+      if (bytes.length < headBytes || bytes[0] !== version) throw fault('BAD_INPUT', foreign)
+      const opener = createDecipheriv(cipher, key, bytes.subarray(1, 1 + nonceBytes))
+      opener.setAuthTag(bytes.subarray(1 + nonceBytes, headBytes))
+      try {
+        return Buffer.concat([opener.update(bytes.subarray(headBytes)), opener.final()]).toString('utf8')
+      } catch (error) {
+        throw fault('BAD_INPUT', foreign, error)
+      }
+    },
+  }
+}
+
+/** The key in a file that only its owner may read. */
+export function keyFile(path: string): KeyPlace {
+  return {
+    async read() {
+      const file = await open(path, 'r').catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'ENOENT') return null
+        throw error
+      })
+      if (!file) return null
+      try {
+        if ((await file.stat()).mode & 0o077) throw fault('FAILED', `Others may read the key file ${path}.`)
+        return wholeKey(await file.readFile())
+      } finally {
+        await file.close()
+      }
+    },
+    async keep(key) {
+      const folder = dirname(path)
+      await mkdir(folder, { recursive: true, mode: 0o700 })
+      // Written aside and then linked: the file appears whole, and never in place of another.
+      const aside = `${path}.${randomUUID()}`
+      try {
+        const file = await open(aside, 'wx', 0o600)
+        try {
+          await file.writeFile(key)
+          await file.sync()
+        } finally {
+          await file.close()
+        }
+        await link(aside, path).catch((error: NodeJS.ErrnoException) => {
+          if (error.code !== 'EEXIST') throw error
+        })
+      } finally {
+        await rm(aside, { force: true })
+      }
+      await flushFolder(folder)
+    },
+  }
+}
+
+const itemNotFound = 44
+
+/** The key in the login keychain of a Mac. */
+export function keychain(program = '/usr/bin/security'): KeyPlace {
+  const item = '-s com.orvo.desktop.secrets -a orvo'
+  const run = (args: string[], input = '') =>
+    new Promise<string | null>((resolve, reject) => {
+      const child = execFile(program, args, { env: childEnvironment() }, (error, output) => {
+        if (!error) resolve(output)
+        else if (error.code === itemNotFound) resolve(null)
+        // The error itself would tell what was asked and answered.
+        else reject(fault('FAILED', 'The login keychain could not be used.'))
+      })
+      // A program that has ended reads nothing; its exit tells why.
+      child.stdin?.on('error', () => {}).end(input)
+    })
+  return {
+    async read() {
+      const text = await run(['find-generic-password', ...item.split(' '), '-w'])
+      return text === null ? null : wholeKey(Buffer.from(text.trim(), 'base64'))
+    },
+    async keep(key) {
+      // Arguments can be seen by every program, standard input cannot. Without -U an existing key stays.
+      await run(['-i'], `add-generic-password ${item} -w ${key.toString('base64')}\n`)
+    },
+  }
+}
+
+function wholeKey(bytes: Buffer): Buffer {
+  if (bytes.length !== keyBytes) throw fault('FAILED', 'The key for stored secrets is damaged.')
+  return bytes
+}

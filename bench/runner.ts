@@ -1,0 +1,37 @@
+/** One run; answers the milliseconds of the part that counts, so that starting and cleaning up do not. */
+export type Run = () => Promise<number>
+
+export interface Comparison {
+  what: string
+  ours: Run
+  /** The least that could do the same job, as a measure of this machine at this hour. */
+  baseline: Run
+  target: { times: number } | { ms: number }
+  rounds?: number
+}
+
+/** Runs both in turn, so that whatever else the machine does meets them alike, and prints their medians. */
+export async function compare({ what, ours, baseline, target, rounds = 7 }: Comparison): Promise<void> {
+  const figures: { ours: number[]; baseline: number[] } = { ours: [], baseline: [] }
+  for (let round = 0; round < rounds; round++) {
+    figures.baseline.push(await baseline())
+    figures.ours.push(await ours())
+  }
+  const figure = median(figures.ours)
+  const base = median(figures.baseline)
+  const times = figure / base
+  const met = 'times' in target ? times <= target.times : figure <= target.ms
+  const wanted = 'times' in target ? `${target.times}×` : milliseconds(target.ms)
+  console.log(
+    `${met ? '✓' : '✗'} ${what}: ${milliseconds(figure)}, baseline ${milliseconds(base)}, ` +
+      `ratio ${times.toFixed(2)}×, target ${wanted}`,
+  )
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+}
+
+function milliseconds(value: number): string {
+  return `${value < 10 ? value.toFixed(2) : Math.round(value)} ms`
+}

@@ -1,0 +1,32 @@
+// npm run bench [NAME]: runs bench/*.bench.ts, or those whose name holds NAME, one after the other, each in a
+// process of its own that starts in the repository's folder.
+import { spawnSync } from 'node:child_process'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build as bundle } from 'esbuild'
+import { build } from './build.mjs'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const [wanted = ''] = process.argv.slice(2)
+const names = readdirSync(join(root, 'bench'))
+  .filter(file => file.endsWith('.bench.ts'))
+  .map(file => file.slice(0, -'.bench.ts'.length))
+  .filter(name => name.includes(wanted))
+
+await build()
+for (const name of names) {
+  const file = join(root, 'dist/bench', `${name}.js`)
+  await bundle({
+    entryPoints: [join(root, 'bench', `${name}.bench.ts`)],
+    outfile: file,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+    loader: { '.sql': 'text' },
+  })
+  console.log(`\n${name}`)
+  const { status } = spawnSync(process.execPath, [file], { cwd: root, stdio: 'inherit' })
+  if (status !== 0) process.exitCode = 1
+}

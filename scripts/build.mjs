@@ -1,0 +1,126 @@
+// npm run build                          builds into dist/ what changed since the last time
+// npm run build -- --packaged FOLDER     makes an application that runs anywhere with "node FOLDER"
+import { cpSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+
+/** Each built file, and the folders of src/ whose code it holds. */
+const parts = [
+  { file: 'main/index.js', build: buildForNode, folders: ['shared', 'node', 'platform', 'main'] },
+  { file: 'agentd/index.js', build: buildForNode, folders: ['shared', 'node', 'platform', 'agentd'] },
+  { file: 'bridge/index.js', build: buildBridge, folders: ['shared', 'platform', 'bridge'] },
+  { file: 'renderer/index.html', build: buildPage, folders: ['shared', 'renderer'] },
+]
+
+export async function build() {
+  const dist = join(root, 'dist')
+  await buildParts(
+    parts.filter(part => isStale(join(dist, part.file), part.folders)),
+    dist,
+    false,
+  )
+}
+
+async function buildPackaged(folder) {
+  await buildParts(parts, join(folder, 'dist'), true)
+  const about = { name: 'orvo', version, type: 'module', main: 'dist/main/index.js' }
+  writeFileSync(join(folder, 'package.json'), `${JSON.stringify(about, null, 2)}\n`)
+  // The one package that is not bundled, with the two that find its compiled file.
+  for (const path of [
+    'better-sqlite3/package.json',
+    'better-sqlite3/lib',
+    'better-sqlite3/build/Release/better_sqlite3.node',
+    'bindings',
+    'file-uri-to-path',
+  ]) {
+    cpSync(join(root, 'node_modules', path), join(folder, 'node_modules', path), { recursive: true })
+  }
+}
+
+/** Tries all parts before it fails, so that one run shows every error. */
+async function buildParts(wanted, dist, packaged) {
+  const started = new Date()
+  const results = await Promise.allSettled(
+    wanted.map(async part => {
+      const file = join(dist, part.file)
+      await part.build(file, packaged)
+      // What is saved while we build counts as newer than the result.
+      utimesSync(file, started, started)
+    }),
+  )
+  const failures = results.filter(result => result.status === 'rejected')
+  if (failures.length > 0) throw new Error(failures.map(failure => failure.reason.message).join('\n'))
+}
+
+function isStale(file, folders) {
+  const built = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+  const tools = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs'].map(name => join(root, name))
+  return [...tools, ...folders.map(folder => join(root, 'src', folder))].some(path => newest(path) > built)
+}
+
+/** Folders count too: theirs is the only time that changes when a file is removed. */
+function newest(path) {
+  const stats = statSync(path, { throwIfNoEntry: false })
+  if (!stats?.isDirectory()) return stats?.mtimeMs ?? 0
+  return Math.max(stats.mtimeMs, ...readdirSync(path).map(name => newest(join(path, name))))
+}
+
+/** Packages are bundled: a process starts some 30 ms sooner than when it finds them in node_modules. */
+async function buildForNode(file, packaged) {
+  await bundle(file, packaged, {
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+    external: ['better-sqlite3'],
+    loader: { '.sql': 'text' },
+    // Bundled CommonJS packages ask for Node's modules with "require", which a module does not have.
+    banner: {
+      js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
+    },
+  })
+}
+
+async function buildBridge(file, packaged) {
+  await bundle(file, packaged, { platform: 'browser', format: 'iife', target: 'chrome120' })
+}
+
+async function bundle(file, packaged, options) {
+  const { build: esbuild } = await import('esbuild')
+  await esbuild({
+    entryPoints: [join(root, 'src', file.split('/').at(-2), 'index.ts')],
+    outfile: file,
+    absWorkingDir: root,
+    bundle: true,
+    logLevel: 'silent',
+    define: {
+      __ORVO_PACKAGED__: String(packaged),
+      __ORVO_VERSION__: JSON.stringify(version),
+      __ORVO_UPDATE_KEY__: JSON.stringify(packaged ? (process.env.ORVO_UPDATE_KEY ?? '') : ''),
+    },
+    ...options,
+  })
+}
+
+async function buildPage(file) {
+  const { build: vite } = await import('vite')
+  await vite({
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    build: { outDir: join(file, '..') },
+  })
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const [flag, folder] = process.argv.slice(2)
+  try {
+    if (flag === '--packaged' && folder) await buildPackaged(resolve(folder))
+    else if (flag === undefined) await build()
+    else throw new Error('Usage: npm run build [-- --packaged FOLDER]')
+  } catch (error) {
+    console.error(error.message)
+    process.exitCode = 1
+  }
+}

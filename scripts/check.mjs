@@ -1,0 +1,33 @@
+// npm run check: types and lint, side by side.
+import { spawn } from 'node:child_process'
+import { fileURLToPath } from 'node:url'
+
+const checks = [
+  ['tsc', '--noEmit'],
+  ['tsc', '--noEmit', '--project', 'tsconfig.page.json'],
+  ['biome', 'check', '--error-on-warnings'],
+]
+
+/** Answers whether all is well; what is not has been printed. */
+export async function check() {
+  const results = await Promise.all(checks.map(([tool, ...args]) => run(tool, args)))
+  return results.every(ok => ok)
+}
+
+/** Prints when the tool has ended, so that reports do not mix. */
+function run(tool, args) {
+  const root = fileURLToPath(new URL('..', import.meta.url))
+  return new Promise((resolve, reject) => {
+    const child = spawn(`node_modules/.bin/${tool}`, args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
+    const output = []
+    child.stdout.on('data', piece => output.push(piece))
+    child.stderr.on('data', piece => output.push(piece))
+    child.on('error', reject)
+    child.on('close', code => {
+      if (code !== 0) process.stdout.write(Buffer.concat(output))
+      resolve(code === 0)
+    })
+  })
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) process.exitCode = (await check()) ? 0 : 1

@@ -1,5 +1,6 @@
-export const RELEASE_CHANNELS = ['stable', 'beta', 'canary', 'dev'] as const
-export type ReleaseChannel = (typeof RELEASE_CHANNELS)[number]
+import type { ReleaseChannel } from '../../shared/settings.ts'
+
+const RELEASE_CHANNELS: readonly ReleaseChannel[] = ['stable', 'beta', 'canary', 'dev']
 
 export function resolveChannel(env: NodeJS.ProcessEnv, isPackaged: boolean): ReleaseChannel {
   const wished = env.ORVO_CHANNEL?.trim().toLowerCase()

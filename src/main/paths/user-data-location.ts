@@ -1,5 +1,5 @@
 import { join, normalize, resolve, sep } from 'node:path'
-import type { ReleaseChannel } from './release-channel.ts'
+import type { ReleaseChannel } from '../../shared/settings.ts'
 
 const CHANNEL_DIR_SUFFIX: Record<ReleaseChannel, string> = {
   stable: '',

@@ -1,3 +1,4 @@
+import { ProcessGroupRegistry } from '../node/process-groups.ts'
 import type { ParentPort } from '../platform/contract.ts'
 import { prepareFolders } from './folders.ts'
 import { serveHandshake } from './handshake.ts'
@@ -19,7 +20,7 @@ export interface DaemonProcess {
  * left running, then the stored threads, and last the requests that read them.
  */
 export function startDaemon({ port, env, cwd }: DaemonProcess): void {
-  prepareFolders(env, cwd)
+  const folders = prepareFolders(env, cwd)
 
   const peer = new RpcPeer(
     { write: text => port.post(text) },
@@ -27,9 +28,13 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   )
   port.onMessage(text => peer.ingest(Buffer.from(text.endsWith('\n') ? text : `${text}\n`)))
 
+  const processGroups = new ProcessGroupRegistry(folders.runtimeState)
+  processGroups.reapOrphans()
+
   serveHandshake(peer)
   peer.onRequest('shutdown', () => {
-    setTimeout(() => void port.exit(0), EXIT_DELAY_MS)
+    const exit = () => setTimeout(() => void port.exit(0), EXIT_DELAY_MS)
+    processGroups.killAll().then(exit, exit)
     return null
   })
 }

@@ -1,6 +1,7 @@
 import type { ClientCapabilities, InitializeResult } from '../shared/daemon-methods.ts'
 import { TIER_COPY } from '../shared/model-routes.ts'
 import { PROTOCOL_VERSION } from '../shared/rpc.ts'
+import { record } from './params.ts'
 import type { RpcPeer } from './rpc-peer.ts'
 
 /** What the main process can do for us. Until it has said so, nobody can be asked for an approval. */
@@ -11,7 +12,7 @@ export interface Client {
 export function serveHandshake(peer: RpcPeer): Client {
   let capabilities = readCapabilities(undefined)
   peer.onRequest('initialize', params => {
-    capabilities = readCapabilities((params as { capabilities?: unknown } | undefined)?.capabilities)
+    capabilities = readCapabilities(record(params).capabilities)
     return WELCOME
   })
   peer.onRequest('initialized', () => null)
@@ -32,7 +33,7 @@ const WELCOME: InitializeResult = {
 
 /** Only exactly what was declared counts: a capability that is misspelt is one the client does not have. */
 function readCapabilities(declared: unknown): ClientCapabilities {
-  const said = (declared ?? {}) as Record<keyof ClientCapabilities, unknown>
+  const said = record(declared)
   return {
     dynamicTools: said.dynamicTools === true,
     approvals: said.approvals === 'client' ? 'client' : 'none',

@@ -1,0 +1,19 @@
+import type { AgentSettings, Appearance } from './settings.ts'
+
+/** What the interface draws before the settings arrive, and what a new settings file holds. */
+export const DEFAULT_APPEARANCE: Appearance = {
+  scheme: 'light',
+  accent: { hue: 28, saturation: 0.3191, lightness: 0.9078, tint: 0.3 },
+  radiance: 0.2,
+  texture: { type: 'dots', step: 2 },
+}
+
+export const DEFAULT_AGENT: AgentSettings = {
+  approvalPolicy: 'on-request',
+  attendedByDefault: true,
+  sandbox: true,
+  fileEdits: 'auto-reversible',
+  networkMode: 'ask-unrestricted',
+  webEnabledByDefault: true,
+  instructions: '',
+}

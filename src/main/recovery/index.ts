@@ -1,0 +1,5 @@
+export { BootLedger } from './boot-ledger.ts'
+export { buildDiagnostics } from './diagnostics.ts'
+export { applyRecoveryChoice, enterDegradedMode } from './recovery-choice.ts'
+export { showRecoveryDialog } from './recovery-dialog.ts'
+export type { BootFailureCode, RecoveryRequest } from './recovery-request.ts'

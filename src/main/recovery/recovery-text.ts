@@ -1,0 +1,47 @@
+import { BRAND } from '../../shared/brand.ts'
+import { canRollBack, type RecoveryRequest } from './recovery-request.ts'
+
+/** What the recovery dialog tells the person, and what each way out will do. */
+export function recoveryDetail(request: RecoveryRequest): string {
+  const paragraphs = [
+    describe(request),
+    `Setting your data aside renames the folder below instead of deleting it, so nothing is lost and you can hand it to support:\n${request.paths.root}`,
+    'Saved passwords and API keys in the system keychain are never touched by this step.',
+  ]
+  if (canRollBack(request)) {
+    paragraphs.push(
+      'This build has failed to start three times in a row, so you can also go back to the last version that worked. This machine will stop accepting the current build until a newer one ships.',
+    )
+  }
+  if (request.degradable) {
+    paragraphs.push(
+      'Opening read-only lets you read and export everything you already have, but nothing new can be written until the problem is fixed.',
+    )
+  }
+  return paragraphs.join('\n\n')
+}
+
+function describe({ code, phase, error }: RecoveryRequest): string {
+  switch (code) {
+    case 'path-refused':
+      return 'Your data folder is in a location that is not safe for a local database — inside the application itself, or inside a folder managed by a file-syncing service.'
+    case 'db-corrupt':
+      return 'The local database could not be opened. It looks damaged.'
+    case 'db-migration-failed':
+      return 'An update to the local database did not finish. The pre-update snapshot has been put back.'
+    case 'db-schema-unknown':
+      return `Your data was saved by a different version of ${BRAND.name}, and this version cannot read it. Nothing has been changed or deleted — installing the version you had before will open it again.`
+    case 'window-create-failed':
+      return ['The main window could not be created.', whatThePersonCanMend(error.cause)].join(' ').trimEnd()
+    case 'boot-loop':
+      return 'The last three launches all failed at the same point.'
+    case 'unknown':
+      return `Startup stopped during the "${phase}" step.`
+  }
+}
+
+/** These failures of the shell carry a sentence that says what to install or close. */
+function whatThePersonCanMend(cause: unknown): string {
+  const { code, message } = (cause ?? {}) as { code?: unknown; message?: unknown }
+  return code === 'NO_ENGINE' || code === 'NO_DISPLAY' || code === 'PROFILE_BUSY' ? String(message) : ''
+}

@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import { pageScriptsOfTests } from './scripts/page-script.mjs'
 
 // Generous, for machines that do other work besides: a time-out here means "hangs", never "slow".
 const patience = { testTimeout: 30_000, hookTimeout: 30_000 }
@@ -6,7 +7,10 @@ const patience = { testTimeout: 30_000, hookTimeout: 30_000 }
 export default defineConfig({
   test: {
     projects: [
-      { test: { ...patience, name: 'unit', include: ['src/**/*.test.{ts,tsx}'] } },
+      {
+        plugins: [pageScriptsOfTests],
+        test: { ...patience, name: 'unit', include: ['src/**/*.test.{ts,tsx}'] },
+      },
       {
         test: {
           ...patience,

@@ -3,6 +3,7 @@
 import { cpSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { pageScripts } from './page-script.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
@@ -57,7 +58,9 @@ async function buildParts(wanted, dist, packaged) {
 
 function isStale(file, folders) {
   const built = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
-  const tools = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs'].map(name => join(root, name))
+  const tools = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs', 'scripts/page-script.mjs'].map(
+    name => join(root, name),
+  )
   return [...tools, ...folders.map(folder => join(root, 'src', folder))].some(path => newest(path) > built)
 }
 
@@ -94,6 +97,7 @@ async function bundle(file, packaged, options) {
     outfile: file,
     absWorkingDir: root,
     bundle: true,
+    plugins: [pageScripts],
     logLevel: 'silent',
     define: {
       __ORVO_PACKAGED__: String(packaged),

@@ -1,28 +1,13 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { buildSync } from 'esbuild'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import type { Utility } from '../contract.ts'
+import { programs } from './program.fixture.ts'
 import { utilityHost } from './utility.ts'
 
-let folder: string
+const { folder, write: program, remove } = programs()
 const host = utilityHost()
-
-/** Builds a program whose `port` is the child's end, as the daemon's is. */
-function program(name: string, code: string): string {
-  const file = join(folder, `${name}.mjs`)
-  buildSync({
-    stdin: { contents: code, resolveDir: join(import.meta.dirname, '..'), loader: 'ts' },
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    outfile: file,
-  })
-  return file
-}
 
 const start = (file: string, cwd = folder) =>
   host.start(file, { cwd, env: { ONLY: 'this' }, title: 'orvo-test' })
@@ -41,17 +26,13 @@ function reports(utility: Utility): Promise<string[]> {
   )
 }
 
-beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvo-utility-'))
-})
-
 afterAll(() => {
   host.killAll()
-  rmSync(folder, { recursive: true, force: true })
+  remove()
 })
 
 test('texts arrive whole, in order, both ways, and none is lost by leaving', async () => {
-  const echo = program(
+  const echo = await program(
     'echo',
     `import { parentPort as port } from './child.ts'
      await new Promise(resolve => setTimeout(resolve, 100)) // what is posted meanwhile waits
@@ -89,7 +70,7 @@ test('each text has a turn of its own, on either side', async () => {
     await new Promise(resolve => process.nextTick(resolve))
     done(text)
   }`
-  const child = program(
+  const child = await program(
     'turns',
     `import { parentPort as port } from './child.ts'
      const handle = ${settled}
@@ -124,7 +105,7 @@ test('an end is told by one whole number, after the reason on standard error', a
   expect(await reports(start('any.mjs', join(folder, 'nowhere')))).toEqual(['ended -1'])
 
   const stubborn = start(
-    program(
+    await program(
       'stubborn',
       `import { parentPort as port } from './child.ts'
        process.on('SIGTERM', () => {})
@@ -136,13 +117,14 @@ test('an end is told by one whole number, after the reason on standard error', a
 })
 
 test('the child ends when its parent was killed', async () => {
-  const child = program(
+  const child = await program(
     'child',
     `import { parentPort as port } from './child.ts'; port.post(String(process.pid))`,
   )
-  const parent = program(
+  const parent = await program(
     'parent',
-    `import { utilityHost } from './node/utility.ts'
+    `import { programs } from './program.fixture.ts'
+import { utilityHost } from './node/utility.ts'
      const utility = utilityHost().start(${JSON.stringify(child)}, { cwd: '.', env: {}, title: 'child' })
      utility.on('message', pid => console.log(pid))`,
   )
@@ -156,8 +138,7 @@ test('the child ends when its parent was killed', async () => {
   await expect.poll(state).toMatch(/^(Z.*)?$/)
 })
 
-test('started any other way there is no port', () => {
-  writeFileSync(join(folder, 'package.json'), '{}')
-  const file = program('alone', `import { parentPort } from './child.ts'; console.log(parentPort)`)
+test('started any other way there is no port', async () => {
+  const file = await program('alone', `import { parentPort } from './child.ts'; console.log(parentPort)`)
   expect(execFileSync(globalThis.process.execPath, [file]).toString()).toBe('null\n')
 })

@@ -23,6 +23,8 @@ export function utilityHost(): UtilityHost {
         fork(file, [], {
           cwd: options.cwd,
           env: options.env,
+          // Control-C in a terminal is ours to answer: it must not end the child beside us.
+          detached: true,
           execArgv: [`--title=${options.title}`],
           serialization: 'advanced',
           stdio: ['ignore', 'ignore', 'pipe', 'ipc'],

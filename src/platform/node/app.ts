@@ -1,0 +1,140 @@
+import { spawn } from 'node:child_process'
+import type { App, AppEvents } from '../contract.ts'
+import { Emitter, mayPass } from '../emitter.ts'
+import { log, logIgnored } from '../log.ts'
+import type { Places } from './places.ts'
+import { claimSingle, type Start } from './single.ts'
+
+const linkStart = 'orvo://'
+
+export interface AppParts {
+  build: { packaged: boolean; version: string; folder: string }
+  places: Places
+  /** "" until one has run. */
+  engineVersion(): string
+  /** Asks the open windows whether they may close. */
+  windowsMayClose(): boolean
+  endEngines(): Promise<void>
+  killUtilities(): void
+}
+
+/** The life of the main process, from its start to its exit. */
+export class AppLife extends Emitter<AppEvents> implements App {
+  readonly packaged: boolean
+  readonly version: string
+  readonly folder: string
+  readonly locale: string
+  readonly extras: Record<string, unknown> = {}
+  root = ''
+  ready = false
+  /** Whether the engines are to write crash dumps into the root. */
+  dumps = false
+
+  readonly #parts: AppParts
+  readonly #started: Promise<void>
+  #claim: Promise<(() => void) | null> | undefined
+  #leaving: Promise<never> | undefined
+  #successor = false
+
+  constructor(parts: AppParts) {
+    super()
+    this.#parts = parts
+    this.packaged = parts.build.packaged
+    this.version = parts.build.version
+    this.folder = parts.build.folder
+    const { language, region } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).maximize()
+    this.locale = `${language}-${region}`
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit())
+    this.#started = this.#start()
+  }
+
+  get versions() {
+    return { shell: this.version, engine: this.#parts.engineVersion(), runtime: process.versions.node }
+  }
+
+  whenReady(): Promise<void> {
+    return this.#started
+  }
+
+  appDataFolder(): string {
+    return this.#parts.places.appData
+  }
+
+  setRoot(path: string): void {
+    this.root = path
+  }
+
+  setIdentity(wishes: Parameters<App['setIdentity']>[0]): void {
+    const { name, ...others } = wishes
+    if (name !== undefined) process.title = name
+    for (const wish of Object.keys(others)) logIgnored(wish)
+  }
+
+  async claimSingle(): Promise<boolean> {
+    const start = { argv: process.argv, cwd: process.cwd() }
+    const heard = (second: Start) => this.raise('second-start', second)
+    this.#claim ??= claimSingle(this.#parts.places.cache, this.root, start, heard).catch(error => {
+      // Better two starts than none: the window's profile still lets in only one.
+      log('error', 'platform.claim_failed', { error })
+      return () => {}
+    })
+    return (await this.#claim) !== null
+  }
+
+  keepDumps(): void {
+    this.dumps = true
+  }
+
+  quit(): void {
+    if (this.#leaving) return
+    if (!mayPass(event => this.raise('quit-asked', event))) return
+    if (this.#parts.windowsMayClose()) void this.exit(0)
+  }
+
+  exit(code: number): Promise<never> {
+    this.#leaving ??= this.#leave(code)
+    return this.#leaving
+  }
+
+  relaunch(): void {
+    this.#successor = true
+  }
+
+  endEngines(): Promise<void> {
+    return this.#parts.endEngines()
+  }
+
+  async #start(): Promise<void> {
+    await nextTurn()
+    // An entry that waits for the claim has more to say after it.
+    await this.#claim
+    await nextTurn()
+    // Who has lost the claim must not begin to boot while it leaves.
+    await this.#leaving
+    this.ready = true
+    for (const url of process.argv.filter(argument => argument.startsWith(linkStart)))
+      this.raise('link', { url })
+  }
+
+  async #leave(code: number): Promise<never> {
+    this.#parts.killUtilities()
+    try {
+      await this.#parts.endEngines()
+      // The successor must find the claim free.
+      const release = await this.#claim
+      release?.()
+    } catch (error) {
+      log('error', 'platform.exit_incomplete', { error })
+    }
+    if (this.#successor) {
+      // Orvo itself starts again: it gets the whole environment, the person's keys included.
+      spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+        detached: true,
+        stdio: 'ignore',
+      }).unref()
+    }
+    return process.exit(code)
+  }
+}
+
+const nextTurn = () => new Promise(resolve => setImmediate(resolve))

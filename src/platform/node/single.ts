@@ -1,0 +1,115 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, rmSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import { join, resolve } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { setTimeout as delay } from 'node:timers/promises'
+import Database from 'better-sqlite3'
+import { log } from '../log.ts'
+
+/** How a process was started. */
+export interface Start {
+  argv: string[]
+  cwd: string
+}
+
+/** A holder that is busy with its own start answers late; one that is stopped never does. */
+const answerWithinMs = 10_000
+
+/**
+ * Makes this process the only one for a data root and answers how to give that up; or hands this start to the
+ * one that is, and answers null.
+ *
+ * The claim is a lock on a database, which the system frees when its holder crashes. The socket beside it only
+ * carries starts: were it the claim itself, two processes that find a dead one could both take it over.
+ */
+export async function claimSingle(
+  folder: string,
+  root: string,
+  start: Start,
+  onStart: (start: Start) => void,
+): Promise<(() => void) | null> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  // Short, because the system cuts a socket's path at some hundred characters.
+  const name = createHash('sha256').update(resolve(root)).digest('hex').slice(0, 16)
+  const lockFile = join(folder, `${name}.lock`)
+  const socket = join(folder, `${name}.sock`)
+
+  const giveUpAt = Date.now() + answerWithinMs
+  while (Date.now() < giveUpAt) {
+    const unlock = lock(lockFile)
+    if (unlock) {
+      const server = await listen(socket, onStart)
+      return () => {
+        server?.close()
+        unlock()
+      }
+    }
+    if (await handOver(socket, start, giveUpAt - Date.now())) return null
+    // The holder does not listen yet, is just leaving, or was only trying the lock as we did.
+    await delay(20 + Math.random() * 30)
+  }
+  log('warn', 'platform.start_not_handed_over')
+  return null
+}
+
+/** Null when another process has the lock. */
+function lock(path: string): (() => void) | null {
+  const database = new Database(path, { timeout: 0 })
+  try {
+    database.exec('BEGIN EXCLUSIVE')
+    return () => database.close()
+  } catch (error) {
+    database.close()
+    if (error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY') return null
+    throw error
+  }
+}
+
+async function listen(path: string, onStart: (start: Start) => void): Promise<Server | null> {
+  rmSync(path, { force: true })
+  const server = createServer({ allowHalfOpen: true }, connection => {
+    let sent = ''
+    connection.setEncoding('utf8')
+    connection.on('data', piece => {
+      sent += piece
+    })
+    connection.on('end', () => {
+      try {
+        onStart(JSON.parse(sent))
+        connection.end('taken')
+      } catch (error) {
+        // It was killed before it had said all.
+        log('warn', 'platform.start_unreadable', { error })
+        connection.destroy()
+      }
+    })
+    // A start that was given up meanwhile.
+    connection.on('error', () => connection.destroy())
+  })
+  const listening = new Promise<Server | null>(resolve => {
+    server.once('listening', () => resolve(server))
+    server.once('error', error => {
+      // The claim holds all the same: a second start ends without a word to us.
+      log('warn', 'platform.starts_not_heard', { error })
+      resolve(null)
+    })
+  })
+  server.listen(path).unref()
+  return listening
+}
+
+/** Answers whether the holder took the start. */
+async function handOver(path: string, start: Start, withinMs: number): Promise<boolean> {
+  const connection = connect(path)
+  const timer = setTimeout(() => connection.destroy(), withinMs)
+  try {
+    connection.end(JSON.stringify(start))
+    return (await text(connection)) === 'taken'
+  } catch {
+    // Nobody listens there, or no longer: the lock tells what that means.
+    return false
+  } finally {
+    clearTimeout(timer)
+  }
+}

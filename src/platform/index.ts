@@ -1,0 +1,55 @@
+import { build } from './build.ts'
+import { createDesk } from './chromium/desk.ts'
+import { createWeb } from './chromium/web.ts'
+import type { Platform } from './contract.ts'
+import { setLog } from './log.ts'
+import { AppLife } from './node/app.ts'
+import { outside } from './node/outside.ts'
+import { places } from './node/places.ts'
+import { watchPower } from './node/power.ts'
+import { keychain, keyFile, sealing } from './node/secrets.ts'
+import { updates } from './node/update.ts'
+import { utilityHost } from './node/utility.ts'
+
+export type * from './contract.ts'
+
+const where = places(process.env)
+const utility = utilityHost()
+
+const app: AppLife = new AppLife({
+  build,
+  places: where,
+  engineVersion: () => web.engines.version,
+  windowsMayClose: () => web.windowsMayClose(),
+  endEngines: () => web.engines.endAll(),
+  killUtilities: () => utility.killAll(),
+})
+
+const web = createWeb({
+  env: process.env,
+  cache: where.cache,
+  packaged: build.packaged,
+  version: build.version,
+  root: () => app.root,
+  dumps: () => app.dumps,
+  pageMade: page => app.raise('page-made', { page }),
+  windowsGone: () => app.raise('windows-gone', {}),
+  activated: () => app.raise('activated', {}),
+  quit: () => app.quit(),
+})
+
+/** The machine and the desktop, as the main process sees them. */
+export const platform: Platform = {
+  app,
+  windows: web.windows,
+  profiles: web.profiles,
+  scheme: web.scheme,
+  messages: web.messages,
+  ...createDesk(web.engines),
+  outside: outside(),
+  power: watchPower(),
+  secrets: sealing(where.secretKey === null ? keychain() : keyFile(where.secretKey)),
+  utility,
+  updates: updates(),
+  setLog,
+}

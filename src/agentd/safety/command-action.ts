@@ -1,0 +1,97 @@
+import { dirname } from 'node:path'
+import type { CommandAction } from '../../shared/thread-items.ts'
+import { FIND_EXPRESSIONS, HARMLESS_OPTIONS, type HarmlessOptions } from './harmless-options.ts'
+import { type PlainWord, readPlainWords } from './plain-words.ts'
+import { baseName, CURATED_PATH, names } from './programs.ts'
+
+const READ_PROGRAMS = names(`
+  cat head tail bat file wc stat cksum md5 shasum sha256sum xxd od strings basename dirname realpath readlink
+  diff cmp sort uniq cut column nl jq yq date echo printf true false which type uname whoami env
+`)
+const SEARCH_PROGRAMS = names('rg grep egrep fgrep ag ack ripgrep fd')
+const LIST_PROGRAMS = names('ls tree find du df pwd')
+const WRITE_PROGRAMS = names(`
+  touch mkdir rm rmdir mv cp tee dd chmod chown ln truncate install patch unzip tar gzip gunzip zip rsync sed
+  awk perl
+`)
+const GIT_READ_COMMANDS = names('status diff log show blame ls-files rev-parse describe shortlog')
+
+const OPERATORS: ReadonlySet<string> = new Set(['|', '||', '&&', ';', '&', '(', ')', '>', '>>', '<'])
+
+const PROGRAM_FOLDERS: ReadonlySet<string> = new Set(CURATED_PATH.split(':'))
+
+/** Nobody needs to read a longer line for a harmless purpose. */
+export const LONGEST_HARMLESS_COMMAND = 10_000
+
+/**
+ * What a command line does. Whatever is not understood to the last word is "unknown", and so is a reading
+ * program with an argument that makes it write a file or run another program.
+ */
+export function classifyShellCommand(command: string, argvTokens: readonly string[]): CommandAction {
+  if (command.length > LONGEST_HARMLESS_COMMAND || /\$\(|`|<</.test(command)) return 'unknown'
+  // A quoted operator, too: the command's paths were sorted by these tokens and may have been missed.
+  if (argvTokens.some(token => OPERATORS.has(token))) return 'unknown'
+  const plain = readPlainWords(command)
+  if (!plain) return 'unknown'
+  const action = classifyAction(plain.words)
+  // Only echo can take whatever a variable holds; elsewhere it may be an option, or a path that nobody judged.
+  return plain.usesVariables && plain.words[0]?.text !== 'echo' ? 'unknown' : action
+}
+
+function classifyAction([program, ...args]: readonly PlainWord[]): CommandAction {
+  if (!program) return 'unknown'
+  // A program of the same name in the workspace is any program at all.
+  if (program.text.includes('/') && !PROGRAM_FOLDERS.has(dirname(program.text))) return 'unknown'
+  const name = baseName(program.text)
+  if (WRITE_PROGRAMS.has(name)) return 'write'
+  if (name === 'git') return classifyGit(args)
+  if (!onlyReads(HARMLESS_OPTIONS[name === 'ripgrep' ? 'rg' : name], args)) return 'unknown'
+  if (SEARCH_PROGRAMS.has(name)) return 'search'
+  if (name === 'find') return args.every(isFindExpression) ? 'list' : 'unknown'
+  if (LIST_PROGRAMS.has(name)) return 'list'
+  if (!READ_PROGRAMS.has(name)) return 'unknown'
+  return args.some(({ text }) => text === 'tee') ? 'write' : 'read'
+}
+
+function classifyGit([command, ...args]: readonly PlainWord[]): CommandAction {
+  if (command?.text === 'grep') return onlyReads(HARMLESS_OPTIONS['git grep'], args) ? 'search' : 'unknown'
+  const isReading = GIT_READ_COMMANDS.has(command?.text ?? '') && onlyReads(HARMLESS_OPTIONS.git, args)
+  return isReading ? 'read' : 'unknown'
+}
+
+function isFindExpression({ text, isLoose }: PlainWord): boolean {
+  if (isLoose) return false
+  // Numbers may be negative, as in "-mtime -7"; "-newermt" is one of many that compare two times.
+  return !text.startsWith('-') || FIND_EXPRESSIONS.has(text) || /^-(\d+\w?|newer[aBcm][aBcmt])$/.test(text)
+}
+
+/** An option whose value is a path that leads away; the values of options are not among the judged paths. */
+const LEADING_AWAY = /^(-\w+|--[\w-]+=)(~|\/.|\.\.(\/|$))/
+
+/**
+ * Every word with a dash is judged, also where it would be another option's value or follow "--": which of
+ * them a program takes for an option is its own affair.
+ */
+function onlyReads(harmless: HarmlessOptions | undefined, args: readonly PlainWord[]): boolean {
+  if (args.some(({ text }) => LEADING_AWAY.test(text))) return false
+  if (!harmless) return true
+  if (args.some(({ isLoose }) => isLoose)) return false
+  const isOption = (text: string) => text.startsWith('-') && text !== '-'
+  if (!args.every(({ text }) => !isOption(text) || isHarmless(text, harmless))) return false
+  const takesNext = (text = '') => /^-\w$/.test(text) && harmless.valued?.includes(text.charAt(1))
+  const texts = args.map(({ text }) => text)
+  const operands = texts.filter((text, at) => !isOption(text) && !takesNext(texts[at - 1]))
+  return harmless.operands?.(operands) ?? true
+}
+
+function isHarmless(option: string, { flags, valued = '', long }: HarmlessOptions): boolean {
+  if (option === '--') return true
+  if (option.startsWith('--')) {
+    const name = option.slice(2)
+    return long !== undefined && (long.has(name) || long.has(name.replace(/=.*/s, '')))
+  }
+  for (const letter of option.slice(1)) {
+    if (!flags.includes(letter)) return valued.includes(letter)
+  }
+  return true
+}

@@ -1,0 +1,176 @@
+import { type BigIntStats, constants } from 'node:fs'
+import { type FileHandle, lstat, open, realpath } from 'node:fs/promises'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { CREDENTIAL_FILE_PATTERNS, DEFERRED_EXECUTION_PATTERNS, dedupe } from './protected-paths.ts'
+
+export interface PathPolicy {
+  /** The writable roots when absent. */
+  readableRoots?: readonly string[]
+  writableRoots: readonly string[]
+  /** Closed to writes as well. */
+  readDenylist: readonly string[]
+}
+
+export type PathAccess = 'read' | 'write'
+
+export type PathRefusal =
+  | 'relative_without_cwd'
+  | 'credential_shaped'
+  | 'read_denied'
+  | 'outside_readable_roots'
+  | 'outside_writable_roots'
+  | 'symlink'
+  | 'not_a_regular_file'
+  | 'moved_under_us'
+
+export type PathVerdict =
+  | {
+      ok: true
+      /** Where the file system will find it, links resolved. */
+      path: string
+      /** The file runs later as the person, outside the sandbox. */
+      deferredExecution: boolean
+    }
+  | { ok: false; path: string; code: PathRefusal; reason: string }
+
+export class PathGuardError extends Error {
+  override readonly name = 'PathGuardError'
+  readonly code: PathRefusal
+  readonly path: string
+
+  constructor(refusal: { code: PathRefusal; path: string; reason: string }) {
+    super(refusal.reason)
+    this.code = refusal.code
+    this.path = refusal.path
+  }
+}
+
+export interface OpenedFile {
+  /** Whoever asked for it closes it. */
+  handle: FileHandle
+  path: string
+  size: number
+}
+
+/** Judges every path that the agent names, by where the file system would really lead it. */
+export class PathGuard {
+  readonly #policy: Required<PathPolicy>
+
+  constructor(policy: PathPolicy) {
+    this.#policy = normalizePolicy(policy)
+  }
+
+  /** Opens no file, so it may run before anything is approved. */
+  async validate(candidate: string, cwd: string, access: PathAccess): Promise<PathVerdict> {
+    if (!isAbsolute(candidate) && cwd === '') {
+      const reason = 'relative path supplied without a working directory'
+      return { ok: false, path: candidate, code: 'relative_without_cwd', reason }
+    }
+    return this.check(await resolveExistingAncestor(resolve(cwd, candidate)), access)
+  }
+
+  /** The verdict on a path that is absolute and resolved already. */
+  check(path: string, access: PathAccess): PathVerdict {
+    const refuse = (code: PathRefusal, reason: string): PathVerdict => ({ ok: false, path, code, reason })
+    if (isCredentialShaped(path)) {
+      return refuse('credential_shaped', 'path matches a credential-shaped name (rung 3, never overridable)')
+    }
+    const denied = this.#policy.readDenylist.find(entry => contains(entry, path))
+    if (denied !== undefined) return refuse('read_denied', `path is inside the denied subtree ${denied}`)
+    const isInside = (root: string) => contains(root, path)
+    if (access === 'read' && !this.#policy.readableRoots.some(isInside)) {
+      return refuse('outside_readable_roots', 'read target is outside every selected workspace root')
+    }
+    if (access === 'write' && !this.#policy.writableRoots.some(isInside)) {
+      return refuse('outside_writable_roots', 'write target is outside every writable root')
+    }
+    return { ok: true, path, deferredExecution: isDeferredExecution(path) }
+  }
+
+  /**
+   * Opens a file for reading and makes sure that what was opened is what was judged. Throws a `PathGuardError`,
+   * or the file system's own error.
+   */
+  async openRead(candidate: string, cwd: string): Promise<OpenedFile> {
+    const { path } = accepted(await this.validate(candidate, cwd, 'read'))
+    const judged = await lstat(path, { bigint: true })
+    if (judged.isSymbolicLink()) throw refusal('symlink', path, 'target is a symbolic link')
+    // Before the open as well: opening a pipe or a device can wait for ever or set something off.
+    if (!judged.isFile()) throw notRegular(path)
+    const handle = await openUnfollowed(path)
+    try {
+      const opened = await handle.stat({ bigint: true })
+      if (!opened.isFile()) throw notRegular(path)
+      const real = accepted(this.check(await realpath(path), 'read')).path
+      // Looked at again, so that a folder swapped for a link and back in between is noticed.
+      if (!isSameFile(opened, judged) || !isSameFile(opened, await lstat(real, { bigint: true }))) {
+        throw refusal('moved_under_us', path, 'file identity changed between check and open')
+      }
+      return { handle, path, size: Number(opened.size) }
+    } catch (error) {
+      await handle.close()
+      throw error
+    }
+  }
+}
+
+export const isCredentialShaped = (path: string): boolean =>
+  CREDENTIAL_FILE_PATTERNS.some(pattern => pattern.test(path))
+
+export const isDeferredExecution = (path: string): boolean =>
+  DEFERRED_EXECUTION_PATTERNS.some(pattern => pattern.test(path))
+
+export function contains(root: string, child: string): boolean {
+  if (root === '') return false
+  const folder = root.endsWith('/') ? root.slice(0, -1) : root
+  return child === folder || child.startsWith(`${folder}/`)
+}
+
+export function normalizePolicy(policy: PathPolicy): Required<PathPolicy> {
+  // An empty text would resolve to the daemon's own folder.
+  const absolute = (paths: readonly string[]) => dedupe(paths).map(path => resolve(path))
+  return {
+    readableRoots: absolute(policy.readableRoots ?? policy.writableRoots),
+    writableRoots: absolute(policy.writableRoots),
+    readDenylist: absolute(policy.readDenylist),
+  }
+}
+
+/** No system takes a longer path, so nothing that long exists. */
+const LONGEST_PATH = 4096
+
+/** The path with every link of its existing part resolved; what does not exist yet stays as it is written. */
+export async function resolveExistingAncestor(absolute: string): Promise<string> {
+  for (let part = absolute; ; part = dirname(part)) {
+    // Whatever the failure, an ancestor tells where the path leads.
+    const real = part.length > LONGEST_PATH ? undefined : await realpath(part).catch(() => undefined)
+    if (real !== undefined) return join(real, absolute.slice(part.length))
+    if (part === dirname(part)) return absolute
+  }
+}
+
+/** The open flag that refuses a link in the last component; 0 where the platform has none. */
+export const oNoFollow = (): number => constants.O_NOFOLLOW ?? 0
+
+async function openUnfollowed(path: string): Promise<FileHandle> {
+  try {
+    return await open(path, constants.O_RDONLY | constants.O_NONBLOCK | oNoFollow())
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ELOOP') throw error
+    throw refusal('symlink', path, 'target became a symbolic link (O_NOFOLLOW)')
+  }
+}
+
+/** The verdict when it accepts; its refusal is thrown. */
+export function accepted(verdict: PathVerdict): Extract<PathVerdict, { ok: true }> {
+  if (!verdict.ok) throw new PathGuardError(verdict)
+  return verdict
+}
+
+const refusal = (code: PathRefusal, path: string, reason: string) =>
+  new PathGuardError({ code, path, reason })
+
+const notRegular = (path: string) => refusal('not_a_regular_file', path, 'descriptor is not a regular file')
+
+const isSameFile = (one: BigIntStats, other: BigIntStats): boolean =>
+  one.dev === other.dev && one.ino === other.ino

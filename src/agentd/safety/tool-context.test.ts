@@ -1,0 +1,48 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fallbackExecutionConfig } from '../threads/execution-config.ts'
+import { classifyCall } from './classifier.ts'
+import { toolContext } from './tool-context.ts'
+
+let home: string
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-home-')))
+  vi.stubEnv('HOME', home)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true, force: true })
+})
+
+function contextOf(workspaceRoot: string | null) {
+  const config = fallbackExecutionConfig('/', '/')
+  const roots = workspaceRoot ? [workspaceRoot] : []
+  const sandbox = { ...config.sandbox, readableRoots: roots, writableRoots: roots }
+  return toolContext({ config: { ...config, workspaceRoot, sandbox } })
+}
+
+test('with the home folder as workspace, keys stay out of reach, also behind a link', async () => {
+  mkdirSync(join(home, 'dotfiles/ssh'), { recursive: true })
+  symlinkSync('dotfiles/ssh', join(home, '.ssh'))
+  const { cwd, guard, policy } = await contextOf(home)
+  for (const path of ['.ssh/authorized_keys', 'dotfiles/ssh/config', '.aws/config']) {
+    const verdict = await guard.validate(path, cwd, 'write')
+    expect(verdict).toMatchObject({ ok: false, code: 'read_denied' })
+    const call = { tool: 'read_file', argvTokens: [path], cwd, readPaths: [verdict.path], policy }
+    expect(classifyCall(call).rung).toBe(3)
+  }
+})
+
+test('a workspace that was chosen through a link can be used', async () => {
+  mkdirSync(join(home, 'cloud/work'), { recursive: true })
+  writeFileSync(join(home, 'cloud/work/a.txt'), '')
+  symlinkSync('cloud/work', join(home, 'work'))
+  const { cwd, guard } = await contextOf(join(home, 'work'))
+  expect(await guard.validate('a.txt', cwd, 'write')).toMatchObject({ ok: true })
+})
+
+test('a task without a folder has no tools to give a context to', async () => {
+  await expect(contextOf(null)).rejects.toThrow('No workspace is attached.')
+})

@@ -1,0 +1,31 @@
+import { resolve } from 'node:path'
+import type { ThreadState } from '../contracts.ts'
+import type { ActionPolicy } from './classifier.ts'
+import { homeFolder } from './home-folder.ts'
+import { PathGuard, resolveExistingAncestor } from './path-guard.ts'
+import { resolveReadDenylist } from './protected-paths.ts'
+
+/** What every workspace tool needs to judge its paths; built afresh for each call. */
+export interface ToolContext {
+  /** The workspace root. */
+  cwd: string
+  guard: PathGuard
+  policy: ActionPolicy
+}
+
+export async function toolContext({ config }: Pick<ThreadState, 'config'>): Promise<ToolContext> {
+  const { workspaceRoot, sandbox } = config
+  if (!workspaceRoot) throw new Error('No workspace is attached.')
+  // With the home folder as workspace, the tools would otherwise reach the keys that commands are denied.
+  const denied = resolveReadDenylist(homeFolder(), sandbox.readDenylist)
+  const policy = {
+    readableRoots: await realPaths(sandbox.readableRoots),
+    writableRoots: await realPaths(sandbox.writableRoots),
+    readDenylist: await realPaths(denied),
+  }
+  return { cwd: workspaceRoot, guard: new PathGuard(policy), policy }
+}
+
+/** Paths are judged with their links resolved, so the folders they are compared with need the same. */
+const realPaths = (paths: readonly string[]): Promise<string[]> =>
+  Promise.all(paths.filter(path => path !== '').map(path => resolveExistingAncestor(resolve(path))))

@@ -1,0 +1,57 @@
+import { accessSync, constants } from 'node:fs'
+import { join } from 'node:path'
+import { BWRAP, bubblewrap, bubblewrapStarts } from './bubblewrap.ts'
+import type { ProfileInput } from './profile.ts'
+
+/** How this machine holds a command to its policy. */
+export interface Confinement {
+  /** The program to start in place of the shell; `fd3` is what it reads on descriptor 3. */
+  command(
+    policy: ProfileInput,
+    shell: readonly string[],
+    signal?: AbortSignal,
+  ): Promise<{ file: string; args: string[]; fd3?: Buffer }>
+}
+
+const SANDBOX_EXEC = '/usr/bin/sandbox-exec'
+
+export class SandboxUnavailableError extends Error {
+  override readonly name = 'SandboxUnavailableError'
+  readonly detail: string
+
+  constructor(detail = whyUnavailable()) {
+    super(`sandbox unavailable: ${detail}`)
+    this.detail = detail
+  }
+}
+
+function whyUnavailable(): string {
+  if (process.platform === 'darwin') return `${SANDBOX_EXEC} is missing or not executable`
+  if (process.platform === 'linux') return `${BWRAP} is missing or cannot start`
+  return `confinement is implemented for macOS only; this host is ${process.platform}`
+}
+
+/** What the machine has, and nothing else decides; null where commands cannot be confined and so never run. */
+export async function confinement(): Promise<Confinement | null> {
+  if (process.platform === 'darwin') return sandboxAvailable() ? seatbelt : null
+  if (process.platform === 'linux') return (await bubblewrapStarts()) ? bubblewrap : null
+  return null
+}
+
+function sandboxAvailable(): boolean {
+  try {
+    accessSync(SANDBOX_EXEC, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+const seatbelt: Confinement = {
+  command: async (policy, shell) => ({
+    file: SANDBOX_EXEC,
+    args: ['-f', profileFile(policy.tmpDir), ...shell],
+  }),
+}
+
+export const profileFile = (scratch: string): string => join(scratch, 'profile.sb')

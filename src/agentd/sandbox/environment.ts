@@ -1,0 +1,26 @@
+import { homeFolder } from '../safety/home-folder.ts'
+import { CURATED_PATH } from '../safety/programs.ts'
+
+const ALLOWED_ENV_KEYS = ['HOME', 'TMPDIR', 'LANG', 'LC_ALL', 'TERM', 'USER']
+
+const FORBIDDEN_ENV_PATTERN = /KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|SENTRY|POSTHOG|STRIPE|ANTHROPIC/i
+
+/** A command's whole environment: of ours only what is named above. */
+export function childEnv(
+  threadId: string,
+  scratch: string,
+  own: NodeJS.ProcessEnv = process.env,
+): Record<string, string> {
+  const environment: Record<string, string> = { PATH: CURATED_PATH, SHELL: '/bin/sh' }
+  for (const name of ALLOWED_ENV_KEYS) {
+    const value = own[name]
+    if (value) environment[name] = value
+  }
+  environment.HOME ??= homeFolder()
+  environment.TMPDIR = scratch
+  environment.AGENT_THREAD_ID = threadId
+  // No name above is forbidden; this is for the day somebody allows one more.
+  const leak = Object.keys(environment).find(name => FORBIDDEN_ENV_PATTERN.test(name))
+  if (leak) throw new Error(`env leak: ${leak}`)
+  return environment
+}

@@ -1,0 +1,157 @@
+import { spawn } from 'node:child_process'
+import { constants } from 'node:os'
+import type { Readable, Writable } from 'node:stream'
+import { delay, type ProcessGroupRegistry, signalGroup } from '../../node/process-groups.ts'
+import { startWithOnly } from './inherited-descriptors.ts'
+import { TailBuffer } from './output-tail.ts'
+
+export interface Program {
+  file: string
+  args: string[]
+  cwd: string
+  env: Record<string, string>
+  /** What the program reads on descriptor 3. */
+  fd3?: Buffer
+}
+
+export interface RunOptions {
+  threadId: string
+  timeoutMs: number
+  onStdout?: (chunk: string) => void
+  onStderr?: (chunk: string) => void
+  signal?: AbortSignal
+}
+
+export interface ProcessOutcome {
+  /** Null when the program ended by a signal or never ran. */
+  exitCode: number | null
+  signal: NodeJS.Signals | null
+  stdoutTail: string
+  stderrTail: string
+  timedOut: boolean
+  interrupted: boolean
+  /** Whether either tail lost its beginning. */
+  truncated: boolean
+  pgid: number | null
+}
+
+export const DEFAULT_MAX_OUTPUT_BYTES = 256 * 1024
+
+const TIMEOUT_GRACE_MS = 1000
+const ABORT_GRACE_MS = 250
+/** How long output may stay open after the last signal: a process that left the group can hold it for ever. */
+const LET_GO_MS = 1000
+
+interface End {
+  exitCode: number | null
+  signal: NodeJS.Signals | null
+}
+
+/** Runs a program in a process group of its own and sees to it that the whole group ends. */
+export async function runProcess(
+  program: Program,
+  options: RunOptions,
+  registry: ProcessGroupRegistry,
+): Promise<ProcessOutcome> {
+  const { threadId, signal } = options
+  const { cwd, env, fd3 } = program
+  const child = startWithOnly(['ignore', 'pipe', 'pipe', fd3 ? 'pipe' : 'ignore'], stdio =>
+    spawn(program.file, program.args, { cwd, env, detached: true, stdio }),
+  )
+  const pgid = child.pid ?? null
+
+  let letGo = () => {}
+  const ended = new Promise<End>(resolve => {
+    child.once('close', (exitCode, signal) => resolve({ exitCode, signal }))
+    child.once('error', () => resolve({ exitCode: null, signal: null }))
+    letGo = () => {
+      for (const stream of child.stdio) stream?.destroy()
+      resolve({ exitCode: child.exitCode, signal: child.signalCode })
+    }
+  })
+
+  if (pgid !== null) {
+    try {
+      registry.register(threadId, pgid)
+    } catch (cause) {
+      signalGroup(pgid, 'SIGKILL')
+      const message = 'The command was stopped because its process group could not be journaled durably.'
+      throw new Error(message, { cause })
+    }
+  }
+
+  let hasEnded = false
+  const stop = async (graceMs: number) => {
+    if (pgid === null) return
+    signalGroup(pgid, 'SIGTERM')
+    await delay(graceMs)
+    if (!hasEnded) signalGroup(pgid, 'SIGKILL')
+    await delay(LET_GO_MS)
+    if (!hasEnded) letGo()
+  }
+
+  // The program may end without having read it; how it ended tells why.
+  const input = child.stdio[3] as Writable | undefined
+  input?.on('error', () => {}).end(fd3)
+
+  const failures: unknown[] = []
+  const collect = (stream: Readable | null, report?: (chunk: string) => void): TailBuffer => {
+    const tail = new TailBuffer(DEFAULT_MAX_OUTPUT_BYTES)
+    stream?.setEncoding('utf8').on('data', (chunk: string) => {
+      tail.push(chunk)
+      if (failures.length > 0) return
+      try {
+        report?.(chunk)
+      } catch (error) {
+        failures.push(error)
+        void stop(ABORT_GRACE_MS)
+      }
+    })
+    return tail
+  }
+  const stdout = collect(child.stdout, options.onStdout)
+  const stderr = collect(child.stderr, options.onStderr)
+
+  let timedOut = false
+  const timer = setTimeout(
+    () => {
+      timedOut = true
+      void stop(TIMEOUT_GRACE_MS)
+    },
+    Math.max(1000, options.timeoutMs),
+  )
+  let interrupted = false
+  const interrupt = () => {
+    interrupted = true
+    void stop(ABORT_GRACE_MS)
+  }
+  signal?.addEventListener('abort', interrupt)
+  if (signal?.aborted) interrupt()
+
+  const end = await ended
+  hasEnded = true
+  clearTimeout(timer)
+  signal?.removeEventListener('abort', interrupt)
+  if (pgid !== null) {
+    // Members that outlived the shell end with it.
+    signalGroup(pgid, 'SIGKILL')
+    registry.release(threadId, pgid)
+  }
+  if (failures.length > 0) throw failures[0]
+  return {
+    ...(timedOut || interrupted ? namingSignal(end) : end),
+    stdoutTail: stdout.text(),
+    stderrTail: stderr.text(),
+    timedOut,
+    interrupted,
+    truncated: stdout.truncated || stderr.truncated,
+    pgid,
+  }
+}
+
+/** A program that runs the shell as its child reports the shell's signal as 128 and the signal's number. */
+function namingSignal(end: End): End {
+  const number = (end.exitCode ?? 0) - 128
+  const found = Object.entries(constants.signals).find(([, value]) => value === number)
+  return found ? { exitCode: null, signal: found[0] as NodeJS.Signals } : end
+}

@@ -1,0 +1,293 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { createServer } from 'node:http'
+import { type AddressInfo, createServer as createSocketServer, type ListenOptions } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { ProcessGroupRegistry } from '../../node/process-groups.ts'
+import { tokenizeCommand } from '../safety/command-tokens.ts'
+import { type SpawnRequest, spawnSandboxed } from './spawn.ts'
+
+const isRoot = process.getuid?.() === 0
+
+let base: string
+let workspace: string
+let outside: string
+let runtime: string
+let registry: ProcessGroupRegistry
+
+beforeAll(() => {
+  base = mkdtempSync(join(tmpdir(), 'orvo-spawn-'))
+  workspace = join(base, 'w')
+  outside = join(base, 'o')
+  runtime = join(base, 'runtime')
+  registry = new ProcessGroupRegistry(runtime)
+  mkdirSync(join(workspace, 'sub'), { recursive: true })
+  mkdirSync(join(workspace, 'ud'))
+  mkdirSync(join(workspace, 'app/state/closed'), { recursive: true })
+  for (const file of ['.env', 'sub/server.pem', 'ud/app.sqlite', 'app/state/closed/log', '../o']) {
+    writeFileSync(join(workspace, file), 'hidden')
+  }
+  symlinkSync(outside, join(workspace, 'way-out'))
+})
+afterAll(() => {
+  execFileSync('chmod', ['-R', 'u+rwx', base])
+  rmSync(base, { recursive: true, force: true })
+})
+
+const run = (command: string, options: Partial<SpawnRequest> = {}) =>
+  spawnSandboxed(
+    {
+      threadId: 'thread',
+      command,
+      argvTokens: tokenizeCommand(command),
+      cwd: workspace,
+      writableRoots: [workspace],
+      readOnly: false,
+      readDenylist: [join(workspace, 'app/state/closed')],
+      execDenylist: [],
+      userDataDir: join(workspace, 'ud'),
+      timeoutMs: 10_000,
+      login: false,
+      allowUnrestrictedNetwork: false,
+      ...options,
+    },
+    registry,
+  )
+
+describe.runIf(process.platform === 'linux')('a command on Linux', () => {
+  test.each([
+    ['writes and reads its workspace', 'echo after > note.txt; cat note.txt', 'after'],
+    ['has a scratch folder and the null device', 'echo a > "$TMPDIR/a" && cat "$TMPDIR/a" 2> /dev/null', 'a'],
+    ['reads a here-document', 'cat << END\ntext\nEND', 'text'],
+    ['finds its interpreters', 'node -e "console.log(1)"; git init -q repo && ls -a repo', '1\n.\n..\n.git'],
+    ['can lock', 'python3 -c "import multiprocessing as m; m.Lock(); print(1)"', '1'],
+    ['finds no key in its environment', 'env | grep -ci -e key -e token', '0'],
+  ])('%s', async (_name, command, output) => {
+    expect(await run(command)).toMatchObject({ stdoutTail: `${output}\n`, stderrTail: '' })
+  })
+
+  const denied = 'Permission denied'
+  const missing = 'No such file or directory'
+  const readOnly = 'Read-only file system'
+  test.each([
+    ['cat .env', denied],
+    ['cat sub/server.pem', denied],
+    ['echo x >> .env', denied],
+    ['ls ud', denied],
+    ["sh -c 'su -c id'", denied],
+    ['cat ../o', missing],
+    ['cat way-out', missing],
+    ['echo x > ../x', readOnly],
+    ['echo x > /tmp/orvo-x', readOnly],
+    ['echo x > /usr/x', readOnly],
+    [': >> /proc/sys/kernel/core_pattern', readOnly],
+    // What is covered stays covered under another name, now and for the next command.
+    ['ln .env free', 'Invalid cross-device link'],
+    ['mv .env free', 'Device or resource busy'],
+    ['mv sub moved; cat moved/server.pem; mv moved sub', denied],
+    ['mv app moved', 'Device or resource busy'],
+    ['mv app/state app/moved', 'Device or resource busy'],
+    ['cat app/state/closed/log', denied],
+    ['umount .env', 'must be superuser'],
+    ['chmod 777 "$TMPDIR/cover"', readOnly],
+    ['unshare --user true', 'unshare failed'],
+    ['mount -t tmpfs none sub', 'permission denied'],
+  ])('%s: %s', async (command, complaint) => {
+    const before = readdirSync(workspace)
+    const { exitCode, stdoutTail, stderrTail } = await run(command)
+    expect(stderrTail).toContain(complaint)
+    expect(stdoutTail).toBe('')
+    expect(exitCode).not.toBeNull()
+    expect(readdirSync(workspace)).toEqual(before)
+    expect([existsSync(join(base, 'x')), existsSync('/tmp/orvo-x')]).toEqual([false, false])
+  })
+
+  test('no way round leads to the files, processes or privileges of the machine', async () => {
+    const { stdoutTail } = await run(`
+      for root in /proc/*/root /proc/*/cwd; do cat "$root${outside}" 2> /dev/null; done
+      kill -0 ${process.pid} 2> /dev/null && echo reached
+      grep -h -e CapBnd -e NoNewPrivs /proc/self/status
+      ls /proc/self/fd | wc -l`)
+    expect(stdoutTail.replaceAll(/\s+/g, ' ')).toMatch(/^CapBnd: 0000000000000000 NoNewPrivs: 1 [45] $/)
+  })
+
+  test('credentials are found behind any name that leads to them', async () => {
+    const folders = [Buffer.from('line\nfeed'), Buffer.from([0xff, 0xfe])].map(name =>
+      Buffer.concat([Buffer.from(`${workspace}/`), name]),
+    )
+    for (const folder of folders) {
+      mkdirSync(folder)
+      writeFileSync(Buffer.concat([folder, Buffer.from('/.env')]), 'hidden')
+    }
+    writeFileSync(join(workspace, 'plain'), 'hidden')
+    symlinkSync('plain', join(workspace, 'linked.key'))
+    const found = await run('cat */.env plain')
+    expect(found.stdoutTail).toBe('')
+    expect(found.stderrTail.match(/Permission denied/g)).toHaveLength(3)
+  })
+
+  test.skipIf(isRoot)('a folder closed to the search for credentials stays closed', async () => {
+    mkdirSync(join(workspace, 'shut'))
+    writeFileSync(join(workspace, 'shut/.env'), 'hidden')
+    chmodSync(join(workspace, 'shut'), 0o111)
+    const { stdoutTail } = await run('chmod 755 shut; cat shut/.env')
+    expect(stdoutTail).toBe('')
+  })
+
+  test('a workspace that may not be written is not', async () => {
+    const result = await run('cat note.txt; echo x > "$TMPDIR/x"; echo x > note.txt; rm -rf app', {
+      readOnly: true,
+    })
+    expect(result.stderrTail.match(/Read-only file system/g)?.length).toBeGreaterThan(1)
+    expect(result.decision.writableRoots).toEqual([])
+    expect(existsSync(join(workspace, 'app/state'))).toBe(true)
+  })
+
+  test('a folder exchanged for a link after it was checked leads nowhere', async () => {
+    symlinkSync(base, join(workspace, 'was-a-folder'))
+    const inside = await run('cat o', { cwd: join(workspace, 'was-a-folder') })
+    expect(inside.exitCode).not.toBe(0)
+    expect(inside.stdoutTail).toBe('')
+    const root = join(base, 'was-a-workspace')
+    symlinkSync(workspace, root)
+    await expect(run('ls', { cwd: root, writableRoots: [root] })).rejects.toThrow('Commands cannot run in')
+  })
+
+  test.each([
+    ['holds the temporary files', () => tmpdir()],
+    ['is denied itself', () => join(workspace, 'ud')],
+    ['belongs to the system', () => '/proc/sys'],
+  ])('nothing runs in a folder that %s', async (_name, folder) => {
+    const options = { cwd: folder(), writableRoots: [folder()] }
+    await expect(run('ls', options)).rejects.toThrow('Commands cannot run in')
+  })
+
+  test('the network is there only when it was approved', async () => {
+    const server = createServer((_request, response) => response.end('served')).listen(0, '127.0.0.1')
+    await new Promise(resolve => server.once('listening', resolve))
+    const curl = `curl -sS http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const [cut, approved] = [await run(curl), await run(curl, { allowUnrestrictedNetwork: true })]
+    server.close()
+    expect([cut.exitCode, cut.decision.networkAllowed]).toEqual([7, false])
+    expect([approved.stdoutTail, approved.decision.networkAllowed]).toEqual(['served', true])
+  })
+
+  test('no local socket leads to a program outside', async () => {
+    const listen = async (path: string) => {
+      const server = createSocketServer(socket => socket.end('reached'))
+      await new Promise<void>(resolve => server.listen({ path } satisfies ListenOptions, resolve))
+      return server
+    }
+    const servers = [await listen(join(workspace, 'agent.sock')), await listen(`\0orvo-${process.pid}`)]
+    const connect = (address: string) =>
+      `python3 -c "import socket; s = socket.socket(socket.AF_UNIX); s.connect(${address}); print(s.recv(9))"`
+    const results = [await run(connect("'agent.sock'")), await run(connect(`'\\\\0orvo-${process.pid}'`))]
+    for (const server of servers) server.close()
+    expect(results.map(result => result.stderrTail.trim().split('\n').at(-1))).toEqual([
+      'PermissionError: [Errno 13] Permission denied',
+      'ConnectionRefusedError: [Errno 111] Connection refused',
+    ])
+  })
+})
+
+test('denied programs are refused by name, by place and as a copy, before anything runs', async () => {
+  const [original = ''] = ['/usr/bin/su', '/usr/bin/login'].filter(path => existsSync(path))
+  writeFileSync(join(workspace, 'harmless'), readFileSync(original), { mode: 0o755 })
+  symlinkSync(original, join(workspace, 'renamed'))
+  const refusals = [
+    ['touch ran; sudo ls', '"sudo"'],
+    ['touch ran | xargs ./open', '"open"'],
+    ['touch ran && ./harmless', `content hash of ${original}`],
+    ['touch ran && ./renamed', `resolved realpath ${original}`],
+  ] as const
+  for (const [command, why] of refusals) await expect(run(command)).rejects.toThrow(why)
+  expect(existsSync(join(workspace, 'ran'))).toBe(false)
+})
+
+/** The processes on this machine whose command line holds the text. */
+const alive = (text: string): string =>
+  spawnSync('ps', ['-eo', 'stat=,args='])
+    .stdout.toString()
+    .split('\n')
+    .filter(line => line.includes(text) && !line.startsWith('Z'))
+    .join('\n')
+
+test('a command that will not end is ended with all that it started', async () => {
+  const nap = `sleep 61.${process.pid}`
+  const result = await run(
+    `trap "" TERM; grow() { [ $1 = 0 ] || { grow $(($1 - 1)) & grow $(($1 - 1)) & }; setsid ${nap} & }; grow 6; ${nap}`,
+    { timeoutMs: 1000 },
+  )
+  expect(result).toMatchObject({ exitCode: null, signal: 'SIGKILL', timedOut: true, interrupted: false })
+  expect(result.durationMs).toBeLessThan(4000)
+  await expect.poll(() => alive(nap)).toBe('')
+  expect(readFileSync(join(runtime, 'process-groups.json'), 'utf8')).toBe('[]')
+})
+
+test('an interrupted command has a moment to finish its work', async () => {
+  const controller = new AbortController()
+  const result = await run('trap "echo saved; exit 3" TERM; echo ready; sleep 60 & wait', {
+    signal: controller.signal,
+    onStdout: () => controller.abort(),
+  })
+  expect(result).toMatchObject({
+    exitCode: 3,
+    interrupted: true,
+    timedOut: false,
+    stdoutTail: 'ready\nsaved\n',
+  })
+  const plain = await run('sleep 60', { signal: AbortSignal.timeout(300) }).catch(String)
+  expect(plain).toMatchObject({ exitCode: null, signal: 'SIGTERM', interrupted: true })
+  await expect(run('touch ran', { signal: AbortSignal.abort() })).rejects.toThrow(
+    'interrupted before command launch',
+  )
+})
+
+test('the newest output is kept, characters whole', async () => {
+  const result = await run(`python3 -c "print('é' * 400000 + 'end')"`)
+  expect(result.truncated).toBe(true)
+  expect(result.stdoutTail).toMatch(/^\[… earlier output truncated …\]\né+end\n$/)
+  expect(result.stdoutTail.length).toBeLessThan(200_000)
+})
+
+test('what a command leaves behind is removed, and a failure to record it stops it', async () => {
+  const { decision } = await run('mkdir -p "$TMPDIR/a/b"; chmod 500 "$TMPDIR/a"')
+  expect(existsSync(join(decision.profile, '..'))).toBe(false)
+
+  const blocked = new ProcessGroupRegistry(join(outside, 'no-folder'))
+  const command = `sleep 62.${process.pid}`
+  const request = { command, argvTokens: [], cwd: workspace, writableRoots: [workspace], readOnly: false }
+  await expect(
+    spawnSandboxed(
+      {
+        ...request,
+        threadId: 'thread',
+        readDenylist: [],
+        execDenylist: [],
+        userDataDir: runtime,
+        timeoutMs: 5000,
+        login: false,
+        allowUnrestrictedNetwork: false,
+      },
+      blocked,
+    ),
+  ).rejects.toThrow('its process group could not be journaled durably')
+  await expect.poll(() => alive(command)).toBe('')
+})
+
+test('a working folder that is gone is a launch that failed', async () => {
+  const result = await run('true', { cwd: join(workspace, 'gone') })
+  expect(result).toMatchObject({ exitCode: null, signal: null, stdoutTail: '', stderrTail: '', pgid: null })
+})

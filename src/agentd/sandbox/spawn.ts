@@ -1,0 +1,129 @@
+import { execFile } from 'node:child_process'
+import { mkdtemp, realpath, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ProcessGroupRegistry } from '../../node/process-groups.ts'
+import type { SandboxDecision } from '../../shared/thread-items.ts'
+import { homeFolder } from '../safety/home-folder.ts'
+import { contains, resolveExistingAncestor } from '../safety/path-guard.ts'
+import { resolveReadDenylist } from '../safety/protected-paths.ts'
+import { confinement, profileFile, SandboxUnavailableError } from './confinement.ts'
+import { assertExecAllowed } from './denied-programs.ts'
+import { childEnv } from './environment.ts'
+import { type ProcessOutcome, runProcess } from './process-run.ts'
+import { compileSbpl, type ProfileInput } from './profile.ts'
+import { parseViolations, type SandboxViolation } from './violations.ts'
+
+export interface SpawnRequest {
+  threadId: string
+  /** The command line as the model wrote it. */
+  command: string
+  /** Its normalised words. */
+  argvTokens: readonly string[]
+  /** This folder and the roots have their links resolved. */
+  cwd: string
+  writableRoots: readonly string[]
+  /** Keeps the command from writing any of them. */
+  readOnly: boolean
+  readDenylist: readonly string[]
+  execDenylist: readonly string[]
+  userDataDir: string
+  timeoutMs: number
+  login: boolean
+  /** Only for a command whose network request the person approved. */
+  allowUnrestrictedNetwork: boolean
+  onStdout?: (chunk: string) => void
+  onStderr?: (chunk: string) => void
+  signal?: AbortSignal
+}
+
+export interface SpawnResult extends ProcessOutcome {
+  violations: SandboxViolation[]
+  decision: SandboxDecision
+  durationMs: number
+}
+
+/**
+ * Runs one command line, confined. There is no other way to run one: where the machine has no confinement,
+ * this fails before anything starts.
+ */
+export async function spawnSandboxed(
+  request: SpawnRequest,
+  registry: ProcessGroupRegistry,
+): Promise<SpawnResult> {
+  const startedAt = Date.now()
+  const { signal } = request
+  refuseInterrupted(signal, 'interrupted before command launch')
+  const confined = await confinement()
+  if (!confined) throw new SandboxUnavailableError()
+  await assertExecAllowed(request.argvTokens, request.cwd, request.execDenylist)
+  refuseInterrupted(signal, 'interrupted during command security checks')
+
+  const scratch = await realpath(await mkdtemp(join(tmpdir(), 'orvo-sbx-')))
+  try {
+    const policy = await policyOf(request, scratch)
+    await writeFile(profileFile(scratch), compileSbpl(policy), { mode: 0o600 })
+    const shell = ['/bin/sh', request.login ? '-lc' : '-c', request.command]
+    const program = await confined.command(policy, shell, signal)
+    refuseInterrupted(signal, 'interrupted before command launch')
+    // Git gives up over settings that it finds and may not read.
+    const env = { ...childEnv(request.threadId, scratch), GIT_CONFIG_GLOBAL: '/dev/null' }
+    const outcome = await runProcess({ ...program, cwd: request.cwd, env }, request, registry)
+    return {
+      ...outcome,
+      violations: parseViolations(outcome.stderrTail),
+      decision: decisionOf(request, scratch),
+      durationMs: Date.now() - startedAt,
+    }
+  } finally {
+    await removeTree(scratch)
+  }
+}
+
+function refuseInterrupted(signal: AbortSignal | undefined, message: string): void {
+  if (signal?.aborted) throw new Error(message)
+}
+
+async function policyOf(request: SpawnRequest, scratch: string): Promise<ProfileInput> {
+  const workspace = [request.cwd, ...request.writableRoots]
+  const tooWide = workspace.find(folder => contains(folder, scratch))
+  if (tooWide !== undefined) {
+    // A command that runs already could exchange the files that are to confine the next.
+    throw new Error(`Commands cannot run in ${tooWide}: it holds the system's folder for temporary files.`)
+  }
+  const homeDir = homeFolder()
+  const denied = resolveReadDenylist(homeDir, [...request.readDenylist, request.userDataDir])
+  // Both as they are named and as they lead: a link is denied, and so is what is behind it.
+  const real = await Promise.all(denied.map(resolveExistingAncestor))
+  return {
+    cwd: request.cwd,
+    writableRoots: request.writableRoots,
+    readOnly: request.readOnly,
+    readDenylist: [...denied, ...real],
+    execDenylist: request.execDenylist,
+    userDataDir: await resolveExistingAncestor(request.userDataDir),
+    homeDir,
+    tmpDir: scratch,
+    allowUnrestrictedNetwork: request.allowUnrestrictedNetwork,
+  }
+}
+
+const decisionOf = (request: SpawnRequest, scratch: string): SandboxDecision => ({
+  sandboxed: true,
+  profile: profileFile(scratch),
+  networkAllowed: request.allowUnrestrictedNetwork,
+  writableRoots: request.readOnly ? [] : [request.cwd, ...request.writableRoots],
+  reason: request.allowUnrestrictedNetwork
+    ? 'deny-by-default SBPL profile; outbound network allowed for this human-approved command only'
+    : 'deny-by-default SBPL profile; no network egress',
+})
+
+/**
+ * Not Node's own way, which goes by paths: a process of the command may live for a moment more and put a link to
+ * the person's files in the way.
+ */
+const removeTree = (folder: string): Promise<void> =>
+  new Promise(resolve => {
+    // What cannot be removed is left to the system, which clears its temporary files.
+    execFile('/bin/rm', ['-rf', folder], () => resolve())
+  })

@@ -1,0 +1,107 @@
+import { join } from 'node:path'
+import type { Platform, Window } from '../../platform/contract.ts'
+import type { AppInfo } from '../../shared/application.ts'
+import { BRAND } from '../../shared/brand.ts'
+import { appRouter } from '../ipc/app-router.ts'
+import { attachProcedureAdapter } from '../ipc/procedure-adapter.ts'
+import { validateSender } from '../ipc/validate-sender.ts'
+import { createLogger, flushLogs, initLogging, MAIN_EVENTS } from '../log/index.ts'
+import { classifyUserDataLocation, type PathResolver, prepareUserData } from '../paths/index.ts'
+import { MainRuntime } from '../runtime/main-runtime.ts'
+import { enforceDevCsp, registerAppSchemeHandler, rendererEntryUrl, rendererOrigin } from '../scheme/index.ts'
+import { createMainWindow, loadRenderer } from '../window/main-window.ts'
+import { PhaseRunner } from './phase-runner.ts'
+
+const log = createLogger('boot')
+
+/** A started application. */
+export interface Running {
+  /** Ends what the start began, in the opposite order. */
+  stop(): Promise<void>
+}
+
+export async function bootstrap(platform: Platform, paths: PathResolver): Promise<Running> {
+  const { app, messages, scheme, utility, windows } = platform
+  const phases = new PhaseRunner()
+  const built = (part: string) => join(app.folder, 'dist', part)
+
+  await phases.run('resolve-paths', 'path-refused', async () => {
+    const location = classifyUserDataLocation(paths.root, app.folder)
+    if (!location.accepted) {
+      const { reason, detail } = location
+      log.error(MAIN_EVENTS.bootRefusedPath, undefined, { reason, path: detail })
+      throw new Error(reason)
+    }
+    await prepareUserData(paths, app.root)
+  })
+  await phases.run('logging', 'unknown', () =>
+    initLogging({
+      file: paths.mainLog,
+      minLevel: app.packaged ? 'info' : 'debug',
+      console: !app.packaged,
+    }),
+  )
+
+  // The web engine takes longer to start than all that comes before its window is needed.
+  const opening = createMainWindow(windows, {
+    bridge: built('bridge/index.js'),
+    developerTools: !app.packaged,
+  })
+  opening.catch(() => {}) // The phase that waits for it reports the failure.
+  let window: Window | undefined
+
+  const origin = rendererOrigin(app.packaged)
+  const { runtime, detachProcedures } = await phases.run('ipc-install', 'unknown', () => {
+    const runtime = new MainRuntime({
+      paths,
+      utility,
+      agentdModule: built('agentd/index.js'),
+      appInfo: () => appInfo(platform, paths),
+    })
+    const detachProcedures = attachProcedureAdapter({
+      messages,
+      router: appRouter,
+      createContext: ({ senderFrameUrl }) => ({ senderFrameUrl, services: runtime.services }),
+      validateSender: sender => validateSender(sender, { isAppPage: page => page === window?.page, origin }),
+      onSenderRejected: reason => log.warn('ipc.sender_rejected', { reason }),
+      onError: (error, path) => log.error('ipc.procedure_failed', error, { path }),
+    })
+    return { runtime, detachProcedures }
+  })
+  const { unregister } = await phases.run('protocol-register', 'unknown', () => {
+    if (!app.packaged) enforceDevCsp(scheme, origin)
+    return registerAppSchemeHandler(scheme, built('renderer'))
+  })
+
+  const main = await phases.run('window-create', 'window-create-failed', () => opening)
+  window = main
+  await phases.run('window-ready-to-show', 'window-create-failed', () =>
+    loadRenderer(main, rendererEntryUrl(app.packaged), { focus: app.packaged }),
+  )
+  await phases.optional('agentd-spawn', () => runtime.start())
+
+  return {
+    async stop() {
+      await runtime.stop()
+      detachProcedures()
+      unregister()
+      await flushLogs()
+    },
+  }
+}
+
+function appInfo({ app }: Platform, { channel }: PathResolver): AppInfo {
+  const { version, packaged, locale, versions } = app
+  return {
+    appName: BRAND.name,
+    version,
+    channel,
+    platform: process.platform,
+    arch: process.arch,
+    shellVersion: versions.shell,
+    engineVersion: versions.engine,
+    runtimeVersion: versions.runtime,
+    packaged,
+    locale,
+  }
+}

@@ -1,0 +1,130 @@
+import {
+  type AnyTRPCRouter,
+  callTRPCProcedure,
+  getTRPCErrorFromUnknown,
+  getTRPCErrorShape,
+} from '@trpc/server'
+import { deserialize, type SuperJSONResult, serialize } from 'superjson'
+import type { Messages, Page, Sender } from '../../platform/contract.ts'
+import {
+  type ClientMessage,
+  isClientMessage,
+  PROCEDURE_CHANNEL,
+  PROCEDURE_REPLY_CHANNEL,
+  type ProcedureError,
+  type ServerAnswer,
+  type ServerMessage,
+} from '../../shared/procedure-messages.ts'
+import type { ProcedureContext } from './procedures.ts'
+import type { SenderVerdict } from './validate-sender.ts'
+
+export interface ProcedureAdapterOptions {
+  messages: Pick<Messages, 'on'>
+  router: AnyTRPCRouter
+  createContext: (caller: { senderFrameUrl: string }) => ProcedureContext
+  validateSender: (sender: Sender) => SenderVerdict
+  onSenderRejected: (reason: string) => void
+  /** Told of every failure, also of those whose text the page never sees. */
+  onError: (error: Error, path: string) => void
+}
+
+type Operation = Extract<ClientMessage, { kind: 'op' }>
+type Requests = Map<number, AbortController>
+
+/** Why a request was cancelled whose page is no longer there to read what becomes of it. */
+const PAGE_LEFT = Symbol('page left')
+
+/** Answers the pages' procedure calls; returns the function that cancels them all and stops. */
+export function attachProcedureAdapter(options: ProcedureAdapterOptions): () => void {
+  const pages = new Map<number, { requests: Requests; release: () => void }>()
+
+  const stopListening = options.messages.on(PROCEDURE_CHANNEL, (sender, message) => {
+    const verdict = options.validateSender(sender)
+    if (!verdict.ok) {
+      options.onSenderRejected(verdict.reason)
+      return
+    }
+    if (!isClientMessage(message)) return
+    const requests = requestsOf(sender.page)
+    // A page that uses an id again has given the earlier request up.
+    requests.get(message.id)?.abort()
+    requests.delete(message.id)
+    if (message.kind === 'abort') return
+
+    const controller = new AbortController()
+    requests.set(message.id, controller)
+    const context = () => options.createContext({ senderFrameUrl: verdict.frameUrl })
+    void answer(options, sender.page, message, context, controller.signal).finally(() => {
+      if (requests.get(message.id) === controller) requests.delete(message.id)
+    })
+  })
+
+  function requestsOf(page: Page): Requests {
+    const known = pages.get(page.id)
+    if (known) return known.requests
+    const requests: Requests = new Map()
+    const cancelAll = (reason?: unknown) => {
+      for (const controller of requests.values()) controller.abort(reason)
+      requests.clear()
+    }
+    const removers = [
+      page.on('navigating', ({ sameDocument }) => sameDocument || cancelAll(PAGE_LEFT)),
+      page.on('gone', () => cancelAll(PAGE_LEFT)),
+      page.on('destroyed', () => {
+        cancelAll(PAGE_LEFT)
+        pages.delete(page.id)
+      }),
+    ]
+    const release = () => {
+      cancelAll()
+      for (const remove of removers) remove()
+    }
+    pages.set(page.id, { requests, release })
+    return requests
+  }
+
+  return () => {
+    stopListening()
+    for (const { release } of pages.values()) release()
+    pages.clear()
+  }
+}
+
+async function answer(
+  { router, onError }: ProcedureAdapterOptions,
+  page: Page,
+  { id, type, path, input }: Operation,
+  createContext: () => ProcedureContext,
+  signal: AbortSignal,
+): Promise<void> {
+  const reply = (answer: ServerAnswer) => {
+    // The document that follows in the same page counts its ids from 1 again.
+    if (page.destroyed || signal.reason === PAGE_LEFT) return
+    page.send(PROCEDURE_REPLY_CHANNEL, { id, ...answer } satisfies ServerMessage)
+  }
+  let ctx: ProcedureContext | undefined
+  try {
+    ctx = createContext()
+    const getRawInput = async () => (input === null ? undefined : deserialize(input as SuperJSONResult))
+    const result = await callTRPCProcedure({ router, path, type, ctx, signal, getRawInput, batchIndex: 0 })
+    if (type === 'subscription') {
+      reply({ kind: 'started' })
+      for await (const value of result) {
+        if (signal.aborted || page.destroyed) break
+        reply({ kind: 'data', data: serialize(value) })
+      }
+    } else if (!signal.aborted) {
+      reply({ kind: 'data', data: serialize(result) })
+    }
+    reply({ kind: 'complete' })
+  } catch (thrown) {
+    if (signal.aborted) {
+      reply({ kind: 'complete' })
+      return
+    }
+    const error = getTRPCErrorFromUnknown(thrown)
+    onError(error, path)
+    const shape = getTRPCErrorShape({ config: router._def._config, error, type, path, input: undefined, ctx })
+    reply({ kind: 'error', error: shape as unknown as ProcedureError })
+  }
+}

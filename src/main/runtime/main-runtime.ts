@@ -1,0 +1,131 @@
+import { appendFile } from 'node:fs/promises'
+import { ProcessGroupRegistry } from '../../node/process-groups.ts'
+import type { Utilities } from '../../platform/contract.ts'
+import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
+import { BRAND } from '../../shared/brand.ts'
+import { AgentdClient, type AgentLog } from '../agent/agentd-client.ts'
+import { buildAgentdEnv } from '../agent/agentd-environment.ts'
+import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../agent/agentd-supervisor.ts'
+import type { ProcedureServices } from '../ipc/procedures.ts'
+import { createLogger } from '../log/index.ts'
+import type { PathResolver } from '../paths/index.ts'
+import { hostHandlers } from './host-handlers.ts'
+import { RuntimeHealthState } from './runtime-health.ts'
+
+export interface MainRuntimeOptions {
+  paths: PathResolver
+  utility: Utilities
+  /** The daemon's built entry. */
+  agentdModule: string
+  /** Read at every call: the engine's version is known only once one has run. */
+  appInfo: () => AppInfo
+}
+
+const log = createLogger('runtime')
+
+/** The hub of the main process: it keeps the daemon, and offers the services that the interface calls. */
+export class MainRuntime {
+  readonly services: ProcedureServices
+  readonly #processGroups: ProcessGroupRegistry
+  readonly #health = new RuntimeHealthState()
+  readonly #client: AgentdClient
+  readonly #supervisor: UtilityAgentdSupervisor
+  #started: Promise<void> | undefined
+
+  constructor({ paths, utility, agentdModule, appInfo }: MainRuntimeOptions) {
+    this.#processGroups = new ProcessGroupRegistry(paths.runtimeDir)
+    this.#client = new AgentdClient({
+      handlers: hostHandlers,
+      // Only what is served: the daemon asks for nothing that was not declared.
+      capabilities: {
+        dynamicTools: false,
+        approvals: 'none',
+        fileWatch: false,
+        modelProxy: false,
+        guardian: false,
+      },
+      clientInfo: { name: BRAND.name, version: appInfo().version },
+      log: logTo('agentd.rpc'),
+    })
+    this.#supervisor = new UtilityAgentdSupervisor({
+      utility,
+      modulePath: agentdModule,
+      client: this.#client,
+      cwd: paths.workspace,
+      env: buildAgentdEnv(process.env, {
+        ORVO_ROLLOUTS_DIR: paths.rollouts,
+        ORVO_RUNTIME_STATE_DIR: paths.runtimeDir,
+        ORVO_JOURNAL_DIR: paths.changeJournal,
+      }),
+      onStderr: text => {
+        // The daemon must not suffer for a line that cannot be kept.
+        appendFile(paths.agentdLog, text).catch(() => {})
+      },
+      log: logTo('agentd.supervisor'),
+      onCrash: report => this.#onCrash(report),
+      onRestartFailed: error => this.#health.set('failed', messageOf(error)),
+      onReady: report => this.#onReady(report),
+    })
+    this.services = {
+      system: {
+        info: async () => appInfo(),
+        runtimeHealth: async () => this.#health.current,
+        onRuntimeHealth: listener => this.#health.onChange(listener),
+        retryRuntime: () => this.retryRuntimeStart(),
+      },
+    }
+  }
+
+  /** Every call gets the one start, also when it has failed; only a retry makes another. */
+  start(): Promise<void> {
+    this.#started ??= this.#run()
+    return this.#started
+  }
+
+  async retryRuntimeStart(): Promise<RuntimeHealth> {
+    if (!this.#client.connected) {
+      this.#started = undefined
+      // The health tells the failure.
+      await this.start().catch(() => {})
+    }
+    return this.#health.current
+  }
+
+  async stop(): Promise<void> {
+    await this.#supervisor.stop()
+  }
+
+  async #run(): Promise<void> {
+    this.#health.set('starting')
+    try {
+      await this.#supervisor.start()
+      this.#health.set('healthy')
+    } catch (error) {
+      this.#health.set('failed', messageOf(error))
+      throw error
+    }
+  }
+
+  async #onReady({ recoversStart }: ReadyReport): Promise<void> {
+    this.#health.set('healthy')
+    if (recoversStart) this.#started = Promise.resolve()
+  }
+
+  #onCrash({ willRestart }: CrashReport): void {
+    if (willRestart) this.#health.set('starting', 'The execution runtime is restarting.')
+    else this.#health.set('failed', 'The execution runtime stopped.')
+    try {
+      this.#processGroups.reapOrphans()
+    } catch (error) {
+      // The next daemon tries again before it serves anything.
+      log.error('agentd.reap_failed', error)
+    }
+  }
+}
+
+/** The services' records as log lines: what they hold is one text, so that all of it is cleaned. */
+function logTo(event: string): AgentLog {
+  return record => log.info(event, { detail: JSON.stringify(record) })
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

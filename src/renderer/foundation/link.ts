@@ -1,0 +1,122 @@
+import { deserialize, type SuperJSONResult, serialize } from 'superjson'
+import type { PageBridge } from '../../shared/page-bridge.ts'
+import type { ProcedureError, ProcedureType } from '../../shared/procedure-messages.ts'
+
+export const NO_BRIDGE_MESSAGE =
+  'The desktop bridge is unavailable, so this request cannot reach the main process.'
+export const CALL_CANCELLED_MESSAGE = 'The request was cancelled before it finished. Try again.'
+export const CALL_PATH_TIMEOUT_MS = 120_000
+
+/** A call that failed; its message may be shown to the person. */
+export class ProcedureClientError extends Error {
+  override readonly name = 'ProcedureClientError'
+  readonly code?: number
+  readonly data?: ProcedureError['data']
+
+  constructor(message: string, reply?: ProcedureError) {
+    super(message)
+    this.code = reply?.code
+    this.data = reply?.data
+  }
+}
+
+export interface Observer<T> {
+  next: (value: T) => void
+  error?: (error: ProcedureClientError) => void
+  complete?: () => void
+}
+
+/** Absent when the page was opened outside the application. */
+export const getBridge = (): PageBridge | undefined => (globalThis as { api?: PageBridge }).api
+export const hasBridge = (): boolean => getBridge()?.procedures !== undefined
+
+let nextMessageId = 0
+
+export const queryPath = <T>(path: string, input?: unknown): Promise<T> => callPath('query', path, input)
+export const mutatePath = <T>(path: string, input?: unknown): Promise<T> => callPath('mutation', path, input)
+
+function callPath<T>(type: 'query' | 'mutation', path: string, input: unknown): Promise<T> {
+  const bridge = getBridge()
+  if (!bridge?.procedures) return Promise.reject(new ProcedureClientError(NO_BRIDGE_MESSAGE))
+  return new Promise((resolve, reject) => {
+    const operation = exchange<T>(bridge, type, path, input, {
+      next(value) {
+        end()
+        resolve(value)
+      },
+      error(error) {
+        end()
+        reject(error)
+      },
+      complete() {
+        end()
+        reject(new ProcedureClientError(CALL_CANCELLED_MESSAGE))
+      },
+    })
+    const timer = setTimeout(() => {
+      operation.detach()
+      const seconds = CALL_PATH_TIMEOUT_MS / 1000
+      const message = `The main process did not answer ${path} within ${seconds} seconds. Try again.`
+      reject(new ProcedureClientError(message))
+    }, CALL_PATH_TIMEOUT_MS)
+    const end = () => {
+      clearTimeout(timer)
+      operation.detach()
+    }
+  })
+}
+
+/** Hears every value until it ends or the returned function is called. Whether to ask again is the caller's. */
+export function subscribePath<T>(path: string, input: unknown, observer: Observer<T>): () => void {
+  const bridge = getBridge()
+  if (!bridge?.procedures) {
+    observer.error?.(new ProcedureClientError(NO_BRIDGE_MESSAGE))
+    return () => {}
+  }
+  let ended = false
+  const { id, detach } = exchange<T>(bridge, 'subscription', path, input, {
+    next: observer.next,
+    error(error) {
+      ended = true
+      observer.error?.(error)
+    },
+    complete() {
+      ended = true
+      observer.complete?.()
+    },
+  })
+  return () => {
+    if (ended) return
+    ended = true
+    detach()
+    bridge.procedures.send({ kind: 'abort', id })
+  }
+}
+
+/** Sends one operation and hands on what comes back for it, up to its end. */
+function exchange<T>(
+  { procedures }: PageBridge,
+  type: ProcedureType,
+  path: string,
+  input: unknown,
+  observer: Required<Observer<T>>,
+): { id: number; detach: () => void } {
+  const id = ++nextMessageId
+  const detach = procedures.onMessage(message => {
+    if (message.id !== id) return
+    switch (message.kind) {
+      case 'started':
+        return
+      case 'data':
+        return observer.next(deserialize<T>(message.data as SuperJSONResult))
+      case 'error':
+        detach()
+        return observer.error(new ProcedureClientError(message.error.message, message.error))
+      case 'complete':
+        detach()
+        return observer.complete()
+    }
+  })
+  procedures.send({ kind: 'op', id, type, path, input: input === undefined ? null : serialize(input) })
+  return { id, detach }
+}

@@ -1,8 +1,10 @@
 import type { Clipboard, Dialogs, Notices } from '../contract.ts'
+import { backstage } from './backstage.ts'
 import type { Engines } from './engine.ts'
+import { fileDialogs } from './file-dialogs.ts'
+import { messageBox } from './message-box.ts'
 
-export declare function createDesk(engines: Engines): {
-  dialogs: Dialogs
-  clipboard: Clipboard
-  notices: Notices
+/** What the desktop's own boxes, clipboard and notifications do elsewhere, done by pages of the layer. */
+export function createDesk(engines: Engines): { dialogs: Dialogs; clipboard: Clipboard; notices: Notices } {
+  return { dialogs: { message: messageBox(engines), ...fileDialogs(engines) }, ...backstage(engines) }
 }

@@ -1,0 +1,59 @@
+// The look that the layer's own pages share: quiet, as the system's own boxes are.
+
+const style = `
+:root {
+  color-scheme: light dark;
+  --paper: light-dark(#fbf9f7, #1d1e23);
+  --raised: light-dark(#ffffff, #26272d);
+  --ink: light-dark(#172033, #eceaf0);
+  --quiet: light-dark(#5d6474, #a3a5b0);
+  --line: light-dark(#e4ded8, #3a3b43);
+  --hover: light-dark(#f2eeea, #2f3037);
+  --alarm: light-dark(#b3383c, #f08a8c);
+}
+* { box-sizing: border-box; }
+body {
+  margin: 0; height: 100vh; padding: 24px; display: flex; flex-direction: column; gap: 14px;
+  background: var(--paper); color: var(--ink); cursor: default; user-select: none;
+  font: 14px/1.5 system-ui, 'Inter', 'Noto Sans', 'Liberation Sans', sans-serif;
+}
+h1 { margin: 0; font-size: 17px; font-weight: 600; line-height: 1.35; }
+p { margin: 0; }
+button, input { font: inherit; color: inherit; }
+button {
+  padding: 7px 16px; border: 1px solid var(--line); border-radius: 9px; background: var(--raised);
+}
+button:hover { background: var(--hover); }
+button.main { background: var(--ink); border-color: var(--ink); color: var(--paper); }
+button.main:hover { opacity: 0.9; }
+button:disabled { opacity: 0.4; pointer-events: none; }
+input {
+  min-width: 0; padding: 7px 11px; border: 1px solid var(--line); border-radius: 9px; background: var(--raised);
+}
+:focus-visible { outline: 2px solid light-dark(#82b1f0, #6b93cf); outline-offset: 2px; }
+.row { display: flex; align-items: center; gap: 8px; }
+.grow { flex: 1; }
+`
+
+/** Gives the page its look and what it shows. */
+export function fill(more: string, ...content: Node[]): void {
+  document.head.append(make('style', { textContent: style + more }))
+  document.body.append(...content)
+}
+
+export function make<K extends keyof HTMLElementTagNameMap>(
+  tag: K,
+  members: Partial<HTMLElementTagNameMap[K]>,
+  ...content: (Node | string)[]
+): HTMLElementTagNameMap[K] {
+  const element = Object.assign(document.createElement(tag), members)
+  element.append(...content)
+  return element
+}
+
+export function onEscape(leave: () => void): void {
+  addEventListener('keydown', event => {
+    // An open question of the page itself is closed first, by the browser.
+    if (event.key === 'Escape' && !document.querySelector('dialog[open]')) leave()
+  })
+}

@@ -1,0 +1,53 @@
+import { fault } from '../fault.ts'
+import type { Engines, OwnPageOptions } from './engine.ts'
+
+export interface DeskPageOptions extends Pick<OwnPageOptions, 'window'> {
+  title: string
+  /** What the page runs; it finds `words` there, and `tell` to speak with us. */
+  script: string
+  words: object
+}
+
+export interface DeskPage {
+  /** Calls a global function of the page, as if the person had asked for it, and waits for its end. */
+  call(name: string, value: unknown): Promise<void>
+  readonly closed: Promise<void>
+  close(): void
+}
+
+/** Opens one of the layer's own pages and hears what it tells. */
+export async function openDeskPage(
+  engines: Engines,
+  { title, script, words, window }: DeskPageOptions,
+  hear: (told: string, page: DeskPage) => void,
+): Promise<DeskPage> {
+  const opening = engines
+    .openOwn({
+      html: `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escaped(title)}</title><body>
+<script>const words = ${JSON.stringify(words).replaceAll('<', '\\u003c')}</script>
+<script>${script}</script>`,
+      window,
+      async prepare(session) {
+        session.on('Runtime.bindingCalled', ({ payload }) => void opening.then(page => hear(payload, page)))
+        await session.send('Runtime.enable')
+        await session.send('Runtime.addBinding', { name: 'tell' })
+      },
+    })
+    .then(
+      (page): DeskPage => ({
+        closed: page.closed,
+        close: () => page.close(),
+        async call(name, value) {
+          const { exceptionDetails } = await page.send('Runtime.evaluate', {
+            expression: `${name}(${JSON.stringify(value)})`,
+            userGesture: true,
+            awaitPromise: true,
+          })
+          if (exceptionDetails) throw fault('FAILED', `The desktop refused to ${name}.`)
+        },
+      }),
+    )
+  return opening
+}
+
+const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

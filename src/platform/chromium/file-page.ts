@@ -1,0 +1,168 @@
+import { fill, make, onEscape } from './desk-page.ts'
+import type { FileReply, FileWish, FileWords, Listing } from './desk-words.ts'
+
+declare const words: FileWords
+declare const tell: (wish: string) => void
+
+const say = (wish: FileWish) => tell(JSON.stringify(wish))
+
+let shown: Listing = { path: '', parent: null, entries: [] }
+const chosen = new Set<string>()
+
+const place = make('input', { className: 'grow', spellcheck: false, ariaLabel: 'Path' })
+const up = make('button', { textContent: '↑', title: 'Enclosing folder', type: 'button' })
+const list = make('div', { className: 'list' })
+const reason = make('p', { className: 'reason', role: 'alert' })
+const take = make('button', { textContent: words.button, className: 'main' })
+
+const inside = (name: string) => `${shown.path.replace(/\/$/, '')}/${name}`
+const nameIn = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+function enter(path: string): void {
+  say({ wish: 'list', path })
+}
+
+function show(listing: Listing): void {
+  const name = words.task === 'save' ? nameIn(place.value) || words.name : ''
+  shown = listing
+  chosen.clear()
+  reason.textContent = ''
+  place.value = name ? inside(name) : listing.path
+  if (name) place.setSelectionRange(place.value.length - name.length, place.value.length)
+  up.disabled = listing.parent === null
+  list.replaceChildren(...listing.entries.map(entryRow))
+  if (!listing.entries.length)
+    list.append(make('p', { className: 'empty', textContent: 'This folder is empty.' }))
+  list.scrollTop = 0
+  refresh()
+}
+
+function entryRow({ name, folder }: Listing['entries'][number]): HTMLElement {
+  const row = make(
+    'button',
+    {
+      type: 'button',
+      className: folder ? 'entry folder' : 'entry',
+      disabled: !folder && words.task === 'folder',
+    },
+    make('span', { className: 'icon', ariaHidden: 'true' }),
+    name,
+  )
+  row.onclick = () => {
+    if (folder) return enter(inside(name))
+    if (words.task === 'files') {
+      if (!chosen.delete(name)) chosen.add(name)
+      row.ariaPressed = String(chosen.has(name))
+      place.value = chosen.size === 1 ? inside([...chosen].join('')) : shown.path
+    } else place.value = inside(name)
+    refresh()
+  }
+  return row
+}
+
+/** A path typed by hand wins over what was clicked. */
+const paths = () => (chosen.size > 1 && place.value === shown.path ? [...chosen].map(inside) : [place.value])
+
+function refresh(): void {
+  take.disabled = words.task === 'files' && !chosen.size && place.value === shown.path
+  take.textContent = chosen.size > 1 ? `${words.button} (${chosen.size})` : words.button
+}
+
+/** A question over the dialog; answers what stands in its field, if it has one, once it is confirmed. */
+function ask(question: string, confirm: string, field?: HTMLInputElement): Promise<string> {
+  return new Promise(resolve => {
+    const no = make('button', { textContent: 'Cancel', type: 'button' })
+    const yes = make('button', { textContent: confirm, className: 'main' })
+    const form = make(
+      'form',
+      { method: 'dialog', onsubmit: () => resolve(field?.value ?? '') },
+      make('p', { textContent: question }),
+      ...(field ? [field] : []),
+      make('div', { className: 'row end' }, no, yes),
+    )
+    const box = make('dialog', {}, form)
+    no.onclick = () => box.close()
+    box.onclose = () => box.remove()
+    document.body.append(box)
+    box.showModal()
+  })
+}
+
+const newFolder = make('button', {
+  textContent: 'New folder',
+  type: 'button',
+  hidden: words.task === 'files',
+  onclick: async () => {
+    const name = await ask(
+      'Name of the new folder',
+      'Make folder',
+      make('input', { ariaLabel: 'Name', required: true }),
+    )
+    say({ wish: 'make', path: inside(name) })
+  },
+})
+
+fill(
+  `form.all { display: contents; }
+   .list { flex: 1; overflow: auto; padding: 6px; border: 1px solid var(--line); border-radius: 12px; background: var(--raised); }
+   .entry {
+     display: flex; align-items: center; gap: 10px; width: 100%; padding: 5px 10px; border: 0; border-radius: 7px;
+     background: none; text-align: start; overflow-wrap: anywhere; content-visibility: auto; contain-intrinsic-height: auto 31px;
+   }
+   .entry[aria-pressed='true'] { background: var(--ink); color: var(--paper); }
+   .icon { flex: none; width: 12px; height: 15px; border: 1.5px solid var(--quiet); border-radius: 2.5px; }
+   .folder .icon { width: 15px; height: 11px; margin-inline: -1.5px; background: #82b1f0; border-color: #82b1f0; }
+   .empty { padding: 40px; text-align: center; color: var(--quiet); }
+   .reason { color: var(--alarm); }
+   .reason:empty { display: none; }
+   .end { justify-content: flex-end; }
+   dialog { width: 380px; padding: 20px; border: 1px solid var(--line); border-radius: 14px; background: var(--paper); color: inherit; }
+   dialog::backdrop { background: #0004; }
+   dialog form { display: flex; flex-direction: column; gap: 14px; overflow-wrap: anywhere; }`,
+  make(
+    'form',
+    {
+      className: 'all',
+      onsubmit: event => {
+        event.preventDefault()
+        say({ wish: 'take', paths: paths(), replace: false })
+      },
+    },
+    make('h1', { textContent: words.title }),
+    make('div', { className: 'row' }, up, place),
+    reason,
+    list,
+    make(
+      'div',
+      { className: 'row' },
+      newFolder,
+      make('span', { className: 'grow' }),
+      make('button', { textContent: 'Cancel', type: 'button', onclick: () => say({ wish: 'cancel' }) }),
+      take,
+    ),
+  ),
+)
+
+place.oninput = refresh
+up.onclick = () => shown.parent !== null && enter(shown.parent)
+onEscape(() => say({ wish: 'cancel' }))
+
+/** Called by the main process. */
+function hear(reply: FileReply): void {
+  switch (reply.reply) {
+    case 'listing':
+      show(reply.listing)
+      return
+    case 'refused':
+      reason.textContent = reply.reason
+      return
+    case 'replace?':
+      void ask(`“${nameIn(reply.path)}” is there already. Replace it?`, 'Replace').then(() =>
+        say({ wish: 'take', paths: [reply.path], replace: true }),
+      )
+  }
+}
+Object.assign(globalThis, { hear })
+
+place.focus()
+enter('')

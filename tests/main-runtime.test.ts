@@ -1,0 +1,64 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PathResolver, prepareUserData } from '../src/main/paths/index.ts'
+import { MainRuntime } from '../src/main/runtime/main-runtime.ts'
+import { type UtilityHost, utilityHost } from '../src/platform/node/utility.ts'
+import type { AppInfo, RuntimeHealth } from '../src/shared/application.ts'
+
+let folder: string
+let utility: UtilityHost
+beforeEach(() => {
+  vi.spyOn(process.stdout, 'write').mockReturnValue(true)
+  vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  folder = mkdtempSync(join(tmpdir(), 'orvo-runtime-'))
+  utility = utilityHost()
+})
+afterEach(() => {
+  utility.killAll()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** A daemon that ends before it has answered, but for its last life. */
+const failing = (times: number) => `
+import { existsSync, mkdirSync } from 'node:fs'
+let life = 1
+while (existsSync('life' + life)) life++
+mkdirSync('life' + life)
+if (life <= ${times}) process.exit(1)
+process.on('message', text => {
+  const { id } = JSON.parse(text)
+  if (id) process.send(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: '2.0' } }))
+})`
+
+async function startWith(daemon: string) {
+  const agentdModule = join(folder, 'daemon.mjs')
+  writeFileSync(agentdModule, daemon)
+  const paths = new PathResolver(join(folder, 'data'), 'dev')
+  await prepareUserData(paths, paths.root)
+  const appInfo = () => ({ version: '0.1.0' }) as AppInfo
+  const runtime = new MainRuntime({ paths, utility, agentdModule, appInfo })
+  const seen: RuntimeHealth[] = []
+  runtime.services.system.onRuntimeHealth(health => seen.push(health))
+  return { runtime, seen }
+}
+
+test('a first try that fails ends up as a good start once the daemon is back', async () => {
+  const { runtime, seen } = await startWith(failing(1))
+  await expect(runtime.start()).rejects.toThrow()
+  await expect(runtime.start()).rejects.toThrow()
+  await vi.waitFor(() => expect(seen.at(-1)?.state).toBe('healthy'), 10_000)
+  await runtime.start()
+  expect(await runtime.retryRuntimeStart()).toEqual({ state: 'healthy', message: null })
+  await runtime.stop()
+})
+
+test('a retry does not wait for the next restart', async () => {
+  const { runtime } = await startWith(failing(2))
+  await expect(runtime.start()).rejects.toThrow()
+  expect(await runtime.retryRuntimeStart()).toMatchObject({ state: 'failed' })
+  expect(await runtime.retryRuntimeStart()).toEqual({ state: 'healthy', message: null })
+  await runtime.stop()
+})

@@ -122,8 +122,12 @@ const decisionOf = (request: SpawnRequest, scratch: string): SandboxDecision => 
  * Not Node's own way, which goes by paths: a process of the command may live for a moment more and put a link to
  * the person's files in the way.
  */
-const removeTree = (folder: string): Promise<void> =>
-  new Promise(resolve => {
-    // What cannot be removed is left to the system, which clears its temporary files.
-    execFile('/bin/rm', ['-rf', folder], () => resolve())
-  })
+async function removeTree(folder: string): Promise<void> {
+  if (await succeeds('/bin/rm', ['-rf', folder])) return
+  // Commands leave folders that nobody may write. What even then stays is for the system to clear away.
+  await succeeds('/bin/chmod', ['-R', 'u+rwx', folder])
+  await succeeds('/bin/rm', ['-rf', folder])
+}
+
+const succeeds = (file: string, args: string[]): Promise<boolean> =>
+  new Promise(resolve => execFile(file, args, error => resolve(error === null)))

@@ -1,0 +1,58 @@
+import { execFileSync } from 'node:child_process'
+import { closeSync, mkdtempSync, openSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { buildSync } from 'esbuild'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ProcessGroupRegistry } from '../../node/process-groups.ts'
+import { type RunOptions, runProcess } from './process-run.ts'
+
+let folder: string
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-run-'))
+})
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+const run = (command: string, options: Partial<RunOptions>) =>
+  runProcess(
+    { file: '/bin/sh', args: ['-c', command], cwd: folder, env: { PATH: '/usr/bin:/bin' } },
+    { threadId: 'thread', timeoutMs: 10_000, ...options },
+    new ProcessGroupRegistry(folder),
+  )
+
+test('a process that left the group and holds the output does not hold up the end', async () => {
+  const result = await run('setsid sleep 30 & echo $!; sleep 60', { timeoutMs: 1000 })
+  // Nothing confines this one.
+  process.kill(Number(result.stdoutTail))
+  expect(result).toMatchObject({ timedOut: true, exitCode: null, signal: 'SIGTERM' })
+})
+
+test('a command whose output cannot be passed on is stopped, and says why', async () => {
+  const onStdout = () => {
+    throw new Error('The disk is full.')
+  }
+  await expect(run('echo first; sleep 60', { onStdout })).rejects.toThrow('The disk is full.')
+})
+
+test.runIf(process.platform === 'linux')('what the daemon was started with is not handed on', () => {
+  const program = join(folder, 'lists.mjs')
+  buildSync({
+    stdin: {
+      contents: `
+        import { spawn } from 'node:child_process'
+        import { startWithOnly } from './inherited-descriptors.ts'
+        startWithOnly(['ignore', 'inherit'], stdio => spawn('readlink', ['/proc/self/fd/30'], { stdio }))`,
+      resolveDir: import.meta.dirname,
+      loader: 'ts',
+    },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    outfile: program,
+  })
+  const home = openSync('/', 'r')
+  const stdio = ['ignore', 'pipe', 'inherit', ...Array(27).fill('ignore'), home]
+  const listed = execFileSync(process.execPath, [program], { stdio })
+  closeSync(home)
+  expect(listed.toString().trim()).toBe('/dev/null')
+})

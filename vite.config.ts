@@ -1,11 +1,24 @@
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
+import { PACKAGED_CSP } from './src/main/scheme/content-policy.ts'
 
 export default defineConfig({
   root: 'src/renderer',
-  plugins: [react()],
+  plugins: [react(), contentPolicy()],
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,
   },
 })
+
+/** Writes the policy into the built document too. The development server needs a laxer one, in its headers. */
+function contentPolicy(): Plugin {
+  // A document cannot say who may frame it.
+  const content = PACKAGED_CSP.replace(/; frame-ancestors [^;]*/, '')
+  const attrs = { 'http-equiv': 'content-security-policy', content }
+  return {
+    name: 'content-policy',
+    apply: 'build',
+    transformIndexHtml: () => [{ tag: 'meta', attrs, injectTo: 'head-prepend' }],
+  }
+}

@@ -13,7 +13,7 @@ const parts = [
   { file: 'main/index.js', build: buildForNode, folders: ['shared', 'node', 'platform', 'main'] },
   { file: 'agentd/index.js', build: buildForNode, folders: ['shared', 'node', 'platform', 'agentd'] },
   { file: 'bridge/index.js', build: buildBridge, folders: ['shared', 'platform', 'bridge'] },
-  { file: 'renderer/index.html', build: buildPage, folders: ['shared', 'renderer'] },
+  { file: 'renderer/index.html', build: buildPage, folders: ['shared', 'renderer', 'main/scheme'] },
 ]
 
 export async function build() {

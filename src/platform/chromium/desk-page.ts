@@ -30,7 +30,8 @@ button:disabled { opacity: 0.4; pointer-events: none; }
 input {
   min-width: 0; padding: 7px 11px; border: 1px solid var(--line); border-radius: 9px; background: var(--raised);
 }
-:focus-visible { outline: 2px solid light-dark(#82b1f0, #6b93cf); outline-offset: 2px; }
+:focus-visible { outline: 2px solid light-dark(#82b1f0, #6b93cf); outline-offset: 1px; }
+input:focus-visible { outline-offset: -1px; }
 .row { display: flex; align-items: center; gap: 8px; }
 .grow { flex: 1; }
 `

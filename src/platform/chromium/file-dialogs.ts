@@ -42,6 +42,7 @@ export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
     }
     const wholePath = (path: string) => resolve(folder, path.replace(/^~(?=\/|$)/, homedir()))
 
+    if (!(await isFolder(folder))) folder = homedir()
     try {
       const page = await openDeskPage(
         engines,

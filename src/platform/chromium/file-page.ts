@@ -45,8 +45,8 @@ function entryRow({ name, folder }: Listing['entries'][number]): HTMLElement {
       className: folder ? 'entry folder' : 'entry',
       disabled: !folder && words.task === 'folder',
     },
-    make('span', { className: 'icon', ariaHidden: 'true' }),
-    name,
+    make('span', { className: 'icon' }),
+    make('span', { textContent: name, title: name }),
   )
   row.onclick = () => {
     if (folder) return enter(inside(name))
@@ -106,12 +106,14 @@ fill(
   `form.all { display: contents; }
    .list { flex: 1; overflow: auto; padding: 6px; border: 1px solid var(--line); border-radius: 12px; background: var(--raised); }
    .entry {
-     display: flex; align-items: center; gap: 10px; width: 100%; padding: 5px 10px; border: 0; border-radius: 7px;
-     background: none; text-align: start; overflow-wrap: anywhere; content-visibility: auto; contain-intrinsic-height: auto 31px;
+     display: flex; align-items: center; gap: 10px; width: 100%; margin-bottom: 1px; padding: 5px 10px;
+     border: 0; border-radius: 7px; background: none;
    }
-   .entry[aria-pressed='true'] { background: var(--ink); color: var(--paper); }
-   .icon { flex: none; width: 12px; height: 15px; border: 1.5px solid var(--quiet); border-radius: 2.5px; }
-   .folder .icon { width: 15px; height: 11px; margin-inline: -1.5px; background: #82b1f0; border-color: #82b1f0; }
+   .entry[aria-pressed='true'] { background: light-dark(#dfeafb, #2f4362); }
+   .entry > :last-child { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+   .icon { position: relative; flex: none; width: 12px; height: 15px; margin: 0 2px; border: 1.5px solid var(--quiet); border-radius: 2.5px; }
+   .folder .icon { width: 16px; height: 11px; margin: 2px 0 0; border: 0; background: light-dark(#82b1f0, #6b93cf); }
+   .folder .icon::before { content: ''; position: absolute; top: -2px; width: 7px; height: 4px; border-radius: 2px 2px 0 0; background: inherit; }
    .empty { padding: 40px; text-align: center; color: var(--quiet); }
    .reason { color: var(--alarm); }
    .reason:empty { display: none; }

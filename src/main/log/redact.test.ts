@@ -20,6 +20,7 @@ describe('redactString', () => {
     ['bearer in a text', `with bearer ${secret}.`, 'with [redacted:bearer]'],
     ['cookie', 'Set-Cookie: id=1234; Path=/\nnext', 'Set-Cookie[redacted:cookie]\nnext'],
     ['web token', `eyJ${secret}.${secret}.${secret}`, '[redacted:jwt]'],
+    ['web token in a name', `id-eyJ${secret}.eyJ${secret}.${secret}`, 'id-[redacted:jwt]'],
     ['cloud key id', 'ASIAABCDEFGHIJKLMNOP', '[redacted:aws-key-id]'],
     [
       'forge tokens',
@@ -28,6 +29,10 @@ describe('redactString', () => {
     ],
   ])('%s', (_name, text, clean) => {
     expect(redactString(text)).toBe(clean)
+  })
+
+  test('a text made to look like many tokens does not hold the process up', () => {
+    expect(redactString('eyJ-'.repeat(500_000), Infinity)).toHaveLength(2_000_000)
   })
 
   test('cuts a long text and says by how much', () => {

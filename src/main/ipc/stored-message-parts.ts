@@ -4,7 +4,7 @@ import { type MessagePart, TEXT_ORIGINS } from '../../shared/message-parts.ts'
 const v = z.literal(1)
 
 /** A part as the databases keep it. Lengths were bounded when the person sent it; the runtime's own have none. */
-export const messagePartSchema: z.ZodType<MessagePart> = z.discriminatedUnion('type', [
+const messagePartSchema: z.ZodType<MessagePart> = z.discriminatedUnion('type', [
   z.object({ v, type: z.literal('text'), text: z.string(), origin: z.enum(TEXT_ORIGINS).optional() }),
   z.object({
     v,

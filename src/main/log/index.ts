@@ -1,5 +1,5 @@
-export type { LogFields, LogLevel, LogOptions } from './log-sink.ts'
+export type { LogFields, LogLevel } from './log-sink.ts'
 export { createLogger, flushLogs, initLogging, type Logger } from './logger.ts'
 export { MAIN_EVENTS } from './main-events.ts'
-export { describeBodyWithoutContents, isSecretKey, redact, redactForLog, redactString } from './redact.ts'
+export { describeBodyWithoutContents, redact, redactForLog, redactString } from './redact.ts'
 export { serializeError } from './serialize-error.ts'

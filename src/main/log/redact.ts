@@ -64,7 +64,7 @@ export function redactString(text: string, maxText: number = MAX_STRING_CHARS): 
   return `${clean.slice(0, maxText)}…[truncated ${clean.length - maxText} chars]`
 }
 
-export function isSecretKey(key: string): boolean {
+function isSecretKey(key: string): boolean {
   const plain = key.replace(/[^A-Za-z0-9]/g, '').toLowerCase()
   return SECRET_KEY_TOKENS.some(token => plain.includes(token))
 }

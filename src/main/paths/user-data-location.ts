@@ -23,7 +23,7 @@ const SYNC_FOLDER_MARKERS = [
   '/syncthing/',
 ]
 
-export type LocationVerdict =
+type LocationVerdict =
   { accepted: true } | { accepted: false; reason: 'inside-app-bundle' | 'file-sync-folder'; detail: string }
 
 /** Where this build keeps everything durable. It may still be refused: see `classifyUserDataLocation`. */

@@ -1,0 +1,434 @@
+import { PassThrough } from 'node:stream'
+import type {
+  App,
+  AppEvents,
+  Bounds,
+  Page,
+  PageEvents,
+  Platform,
+  PowerEvents,
+  Profile,
+  Scheme,
+  Sender,
+  UpdateClient,
+  UpdateEvents,
+  Utility,
+  UtilityEvents,
+  Window,
+  WindowEvents,
+} from './contract.ts'
+import { Emitter, mayPass } from './emitter.ts'
+import { fault } from './fault.ts'
+import { sealing } from './node/secrets.ts'
+
+/** What was called, with its arguments: `['outside.openUrl', 'https://example.org']`. */
+export type Call = [name: string, ...args: unknown[]]
+type Note = (name: string, ...args: unknown[]) => void
+
+/**
+ * A platform in memory. It keeps every call, its objects raise what a test tells them to, and any member can be
+ * replaced to answer otherwise. Dialogs are cancelled unless `answers` holds something for them.
+ */
+export type FakePlatform = ReturnType<typeof fakePlatform>
+
+export function fakePlatform() {
+  const calls: Call[] = []
+  const note: Note = (...call) => void calls.push(call)
+  const answers: unknown[] = []
+  /** The next answer to a dialog, or what a cancelled one gives. */
+  const answer = <T>(cancelled: T): T => (answers.length ? (answers.shift() as T) : cancelled)
+
+  const app = new FakeApp(note)
+  const appProfile = new FakeProfile('app', note, app)
+  const profiles = new Map<string, FakeProfile>()
+  const messages = new FakeMessages()
+  const scheme = new FakeScheme()
+  const updateClient = new FakeUpdateClient(note)
+  let key: Buffer | null = null
+
+  const platform = {
+    calls,
+    answers,
+    app,
+    messages,
+    scheme,
+    windows: {
+      async open(options) {
+        note('windows.open', options)
+        return new FakeWindow(appProfile.newPage(), options, note, app)
+      },
+    },
+    profiles: {
+      app: appProfile,
+      async open(partition) {
+        const profile = profiles.get(partition) ?? new FakeProfile(partition, note, app)
+        profiles.set(partition, profile)
+        return profile
+      },
+      async remove(partition) {
+        note('profiles.remove', partition)
+        await profiles.get(partition)?.close()
+        profiles.delete(partition)
+      },
+      async clearApp() {
+        note('profiles.clearApp')
+      },
+    },
+    dialogs: {
+      async message(box) {
+        note('dialogs.message', box)
+        return answer(box.cancelId)
+      },
+      async chooseFolder(options) {
+        note('dialogs.chooseFolder', options)
+        return answer<string | null>(null)
+      },
+      async chooseFiles(options) {
+        note('dialogs.chooseFiles', options)
+        return answer<string[]>([])
+      },
+      async saveFile(options) {
+        note('dialogs.saveFile', options)
+        return answer<string | null>(null)
+      },
+    },
+    clipboard: {
+      async writeText(text) {
+        note('clipboard.writeText', text)
+      },
+    },
+    notices: {
+      supported: true,
+      show: notice => note('notices.show', notice),
+      setBadge: text => note('notices.setBadge', text),
+    },
+    outside: {
+      async openUrl(url) {
+        note('outside.openUrl', url)
+      },
+      async openFile(path) {
+        note('outside.openFile', path)
+        return ''
+      },
+      showInFolder: path => note('outside.showInFolder', path),
+      async openAutomationSettings() {
+        note('outside.openAutomationSettings')
+      },
+    },
+    power: new Emitter<PowerEvents>(),
+    secrets: sealing({
+      read: async () => key,
+      async keep(made) {
+        key = made
+      },
+    }),
+    utility: {
+      start(file, options) {
+        note('utility.start', file, options)
+        return new FakeUtility(note)
+      },
+    },
+    updates: { client: async () => updateClient },
+    setLog: () => {},
+  } satisfies Platform & { calls: Call[]; answers: unknown[] }
+  return platform
+}
+
+class FakeApp extends Emitter<AppEvents> implements App {
+  packaged = false
+  version = '0.0.0'
+  folder = '/orvo'
+  locale = 'en-US'
+  versions = { shell: '0.0.0', engine: '', runtime: process.versions.node }
+  root = ''
+  ready = true
+  extras: Record<string, unknown> = {}
+  readonly #note: Note
+
+  constructor(note: Note) {
+    super()
+    this.#note = note
+  }
+  async whenReady() {}
+  appDataFolder() {
+    return '/data'
+  }
+  setRoot(path: string) {
+    this.root = path
+  }
+  setIdentity(wishes: object) {
+    this.#note('app.setIdentity', wishes)
+  }
+  async claimSingle() {
+    return true
+  }
+  keepDumps() {
+    this.#note('app.keepDumps')
+  }
+  quit() {
+    if (mayPass(event => this.raise('quit-asked', event))) void this.exit(0)
+  }
+  /** Never answers, as a process that has ended. */
+  exit(code: number) {
+    this.#note('app.exit', code)
+    return new Promise<never>(() => {})
+  }
+  relaunch() {
+    this.#note('app.relaunch')
+  }
+  async endEngines() {
+    this.#note('app.endEngines')
+  }
+}
+
+class FakeWindow extends Emitter<WindowEvents> implements Window {
+  readonly page: FakePage
+  bounds: Bounds
+  destroyed = false
+  visible = true
+  focused = true
+  minimised = false
+  fullScreen = false
+  readonly #note: Note
+  readonly #app: FakeApp
+
+  constructor(page: FakePage, size: { width: number; height: number }, note: Note, app: FakeApp) {
+    super()
+    this.page = page
+    this.bounds = { x: 0, y: 0, width: size.width, height: size.height }
+    this.#note = note
+    this.#app = app
+    const remove = page.on('loading', ({ on }) => {
+      if (on) return
+      remove()
+      this.raise('painted', {})
+    })
+  }
+  show(options?: object) {
+    this.#note('window.show', options)
+    this.visible = true
+  }
+  hide() {
+    this.#note('window.hide')
+    this.visible = false
+  }
+  focus() {
+    this.#note('window.focus')
+  }
+  restore() {
+    this.minimised = false
+  }
+  close() {
+    if (this.destroyed || !mayPass(event => this.raise('closing', event))) return
+    this.destroyed = true
+    this.page.close()
+    this.raise('closed', {})
+    this.#app.raise('windows-gone', {})
+  }
+  setTitle(title: string) {
+    this.#note('window.setTitle', title)
+  }
+  placeButtons(at: object) {
+    this.#note('window.placeButtons', at)
+  }
+  attach(view: object) {
+    this.#note('window.attach', view)
+  }
+  attachBehind(view: object) {
+    this.#note('window.attachBehind', view)
+  }
+  detach(view: object) {
+    this.#note('window.detach', view)
+  }
+}
+
+let lastPageId = 0
+
+class FakePage extends Emitter<PageEvents> implements Page {
+  readonly id = ++lastPageId
+  readonly profile: FakeProfile
+  url = ''
+  title = ''
+  isLoading = false
+  canGoBack = false
+  canGoForward = false
+  destroyed = false
+  /** The rules last set, for a test to ask. */
+  mayNavigate: Parameters<Page['setNavigationRule']>[0] = () => false
+  newWindow: Parameters<Page['setNewWindowRule']>[0] = () => {}
+  readonly #note: Note
+
+  constructor(profile: FakeProfile, note: Note) {
+    super()
+    this.profile = profile
+    this.#note = note
+  }
+  async load(url: string) {
+    if (this.destroyed) throw fault('CLOSED', 'This page is closed.')
+    this.#note('page.load', url)
+    this.url = url
+    this.raise('navigating', { sameDocument: false })
+    for (const on of [true, false]) {
+      this.isLoading = on
+      this.raise('loading', { on })
+    }
+  }
+  reload() {
+    this.#note('page.reload')
+  }
+  goBack() {
+    this.#note('page.goBack')
+  }
+  goForward() {
+    this.#note('page.goForward')
+  }
+  stop() {
+    this.#note('page.stop')
+  }
+  close() {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.raise('destroyed', {})
+  }
+  send(channel: string, payload: unknown) {
+    if (!this.destroyed) this.#note('page.send', channel, payload)
+  }
+  setNavigationRule(rule: FakePage['mayNavigate']) {
+    this.mayNavigate = rule
+  }
+  setNewWindowRule(rule: FakePage['newWindow']) {
+    this.newWindow = rule
+  }
+  async run(script: string, options?: object): Promise<unknown> {
+    this.#note('page.run', script, options)
+    return null
+  }
+  async press(key: string, modifiers?: string[]) {
+    this.#note('page.press', key, modifiers)
+  }
+  async capture(): ReturnType<Page['capture']> {
+    return null
+  }
+  async find(text: string, options: object) {
+    this.#note('page.find', text, options)
+    return { matches: 0, current: 0 }
+  }
+  endFind() {
+    this.#note('page.endFind')
+  }
+}
+
+class FakeProfile implements Profile {
+  readonly partition: string
+  readonly pages: FakePage[] = []
+  /** The rule last set, for a test to ask. */
+  mayUse: Parameters<Profile['setPermissionRule']>[0] = () => false
+  readonly #note: Note
+  readonly #app: FakeApp
+
+  constructor(partition: string, note: Note, app: FakeApp) {
+    this.partition = partition
+    this.#note = note
+    this.#app = app
+  }
+  newPage(): FakePage {
+    const page = new FakePage(this, this.#note)
+    this.pages.push(page)
+    this.#app.raise('page-made', { page })
+    return page
+  }
+  setPermissionRule(rule: FakeProfile['mayUse']) {
+    this.mayUse = rule
+  }
+  async newView() {
+    const page = this.newPage()
+    return { page, setBounds: (bounds: Bounds) => this.#note('view.setBounds', page.id, bounds) }
+  }
+  async fetch(url: string): ReturnType<Profile['fetch']> {
+    this.#note('profile.fetch', url)
+    return { status: 404, type: '', body: null }
+  }
+  async close() {
+    this.#note('profile.close', this.partition)
+    for (const page of this.pages.splice(0)) page.close()
+  }
+}
+
+class FakeMessages {
+  readonly #listeners = new Emitter<Record<string, [Sender, unknown]>>()
+  readonly #handlers = new Map<string, (sender: Sender, payload: unknown) => unknown>()
+
+  on(channel: string, listener: (sender: Sender, payload: unknown) => void) {
+    return this.#listeners.on(channel, ([sender, payload]) => listener(sender, payload))
+  }
+  answer(channel: string, handler: (sender: Sender, payload: unknown) => unknown) {
+    if (this.#handlers.has(channel)) throw fault('BAD_INPUT', `${channel} is answered already.`)
+    this.#handlers.set(channel, handler)
+    return () => void this.#handlers.delete(channel)
+  }
+  /** What a page's `bridge.send` does. */
+  receive(channel: string, sender: Sender, payload: unknown) {
+    this.#listeners.raise(channel, [sender, payload])
+  }
+  /** What a page's `bridge.ask` does. */
+  async ask(channel: string, sender: Sender, payload: unknown): Promise<unknown> {
+    const handler = this.#handlers.get(channel)
+    if (!handler) throw new Error(`Nothing answers ${channel}.`)
+    return handler(sender, payload)
+  }
+}
+
+type SchemeHandler = Parameters<Scheme['serve']>[0]
+
+class FakeScheme implements Scheme {
+  #handler: SchemeHandler | null = null
+
+  serve(handler: SchemeHandler) {
+    this.#handler = handler
+    return () => {
+      this.#handler = null
+    }
+  }
+  rewriteHeaders() {}
+  /** What a page's request of an `app:` address gets; null when nobody serves it. */
+  async request(url: string, method = 'GET') {
+    return this.#handler?.({ method, url }) ?? null
+  }
+}
+
+class FakeUtility extends Emitter<UtilityEvents> implements Utility {
+  pid: number | undefined = 1
+  readonly stderr = new PassThrough()
+  readonly #note: Note
+
+  constructor(note: Note) {
+    super()
+    this.#note = note
+  }
+  post(text: string) {
+    this.#note('utility.post', text)
+  }
+  kill() {
+    this.#note('utility.kill')
+  }
+}
+
+class FakeUpdateClient extends Emitter<UpdateEvents> implements UpdateClient {
+  log: UpdateClient['log'] = () => {}
+  readonly #note: Note
+
+  constructor(note: Note) {
+    super()
+    this.#note = note
+  }
+  setFeed(url: string, options: { development: boolean }) {
+    this.#note('updates.setFeed', url, options)
+  }
+  async check(): ReturnType<UpdateClient['check']> {
+    this.#note('updates.check')
+    return null
+  }
+  quitAndInstall() {
+    this.#note('updates.quitAndInstall')
+  }
+}

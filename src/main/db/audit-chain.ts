@@ -1,0 +1,136 @@
+/// <reference lib="es2024.string" />
+import { now } from '../../shared/identifiers.ts'
+import {
+  type AuditAnchor,
+  type AuditEntry,
+  type AuditRecord,
+  auditRowHash,
+  GENESIS_HASH,
+  toAuditAnchor,
+} from './audit-record.ts'
+import { decodeJsonColumn, encodeJsonColumn, jsonObjectSchema, reqInt, reqText } from './columns.ts'
+import { type DbHandle, transaction } from './handle.ts'
+
+export const AUDIT_SEGMENT_SIZE = 10_000
+
+export type AuditInput = Pick<AuditEntry, 'actor' | 'kind' | 'subject'> & Partial<AuditEntry>
+
+export interface AuditAppend {
+  record: AuditRecord
+  /** The segment that this row closed, if it opened the next one. */
+  sealed: AuditAnchor | null
+}
+
+interface ChainTip {
+  seq: number
+  segment: number
+  hash: string
+}
+
+/** Adds one row to the chain, in a write group of its own. */
+export function appendAudit(db: DbHandle, input: AuditInput): AuditAppend {
+  // Storage changes a text that holds half an emoji, and JSON drops or rewrites some values. The hash must
+  // cover what a later reader will find, or the chain could never be verified again.
+  const payload = encodeJsonColumn(input.payload ?? {})
+  const entry: AuditEntry = {
+    at: input.at ?? now(),
+    actor: input.actor,
+    kind: input.kind,
+    rung: input.rung ?? null,
+    decision: input.decision ?? null,
+    threadId: input.threadId?.toWellFormed() ?? null,
+    turnId: input.turnId?.toWellFormed() ?? null,
+    subject: input.subject.toWellFormed(),
+    payload: decodeJsonColumn(jsonObjectSchema, payload, {}),
+  }
+  return transaction(db, () => {
+    const tip = chainTip(db)
+    const seq = tip.seq + 1
+    const segment = Math.floor((seq - 1) / AUDIT_SEGMENT_SIZE)
+    const sealed = segment > tip.segment && tip.seq > 0 ? sealSegment(db, tip.segment, entry.at) : null
+    const record = {
+      seq,
+      segment,
+      ...entry,
+      prevHash: tip.hash,
+      hash: auditRowHash(seq, segment, tip.hash, entry),
+    }
+    db.prepare(
+      `INSERT INTO audit_log
+         (seq, segment, at, actor, kind, rung, decision, thread_id, turn_id, subject, payload, prev_hash, hash)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    ).run(
+      seq,
+      segment,
+      entry.at,
+      entry.actor,
+      entry.kind,
+      entry.rung,
+      entry.decision,
+      entry.threadId,
+      entry.turnId,
+      entry.subject,
+      payload,
+      record.prevHash,
+      record.hash,
+    )
+    return { record, sealed }
+  })
+}
+
+/** Where the next row goes on: after a purge of every row, at the newest anchor. */
+export function chainTip(db: DbHandle): ChainTip {
+  const end =
+    db.prepare('SELECT seq, segment, hash FROM audit_log ORDER BY seq DESC LIMIT 1').get() ??
+    db
+      .prepare(
+        'SELECT last_seq AS seq, segment, last_hash AS hash FROM audit_anchors ORDER BY segment DESC LIMIT 1',
+      )
+      .get()
+  if (!end) return { seq: 0, segment: 0, hash: GENESIS_HASH }
+  return { seq: reqInt(end, 'seq'), segment: reqInt(end, 'segment'), hash: reqText(end, 'hash') }
+}
+
+/** Anchors the end of a segment, within the caller's write group. Null for a segment without rows. */
+export function sealSegment(db: DbHandle, segment: number, at: number): AuditAnchor | null {
+  db.prepare(
+    `INSERT INTO audit_anchors (segment, first_seq, last_seq, last_hash, sealed_at)
+     SELECT segment, (SELECT min(seq) FROM audit_log WHERE segment = last.segment), seq, hash, ?
+     FROM audit_log AS last WHERE segment = ? ORDER BY seq DESC LIMIT 1
+     ON CONFLICT (segment) DO NOTHING`,
+  ).run(at, segment)
+  const anchor = db.prepare('SELECT * FROM audit_anchors WHERE segment = ?').get(segment)
+  return anchor ? toAuditAnchor(anchor) : null
+}
+
+/** Deletes the rows of a sealed segment, the only way in which rows leave the log, and answers their number. */
+export function purgeSegment(db: DbHandle, segment: number, at: number): number {
+  const sealed = db.prepare('SELECT 1 FROM audit_anchors WHERE segment = ?').get(segment)
+  if (!sealed) throw new Error(`audit: refusing to purge unsealed segment ${segment}`)
+  const allowDeleting = db.prepare("UPDATE audit_control SET value = ? WHERE key = 'purge_active'")
+  return transaction(db, () => {
+    allowDeleting.run(1)
+    const { changes } = db.prepare('DELETE FROM audit_log WHERE segment = ?').run(segment)
+    db.prepare('UPDATE audit_anchors SET purged_at = ? WHERE segment = ?').run(at, segment)
+    allowDeleting.run(0)
+    return changes
+  })
+}
+
+/** Notes on a purged segment's anchor which rule purged it and where the log now begins. */
+export function stampRetentionCheckpoint(
+  db: DbHandle,
+  segment: number,
+  checkpoint: { policyVersion: string; retainedFirstSeq: number },
+): void {
+  const { changes } = db
+    .prepare(
+      `UPDATE audit_anchors SET policy_version = ?, retained_first_seq = ?
+       WHERE segment = ? AND purged_at IS NOT NULL`,
+    )
+    .run(checkpoint.policyVersion, checkpoint.retainedFirstSeq, segment)
+  if (changes === 0) throw new Error(`audit: no purged anchor for segment ${segment} to checkpoint`)
+}
+
+export const listAnchors = (db: DbHandle): AuditAnchor[] =>
+  db.all('SELECT * FROM audit_anchors ORDER BY segment').map(toAuditAnchor)

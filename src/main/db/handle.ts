@@ -1,0 +1,128 @@
+import { closeSync, openSync } from 'node:fs'
+import Database from 'better-sqlite3'
+
+export type SqlValue = null | number | string
+export type Row = Record<string, unknown>
+
+export interface Statement {
+  all(...parameters: SqlValue[]): Row[]
+  get(...parameters: SqlValue[]): Row | undefined
+  run(...parameters: SqlValue[]): { changes: number; lastInsertRowid: number }
+}
+
+/** One open database. Whoever holds it can run statements; only `closeDb` can close it. */
+export interface DbHandle {
+  /** ":memory:" for a database without a file. */
+  readonly path: string
+  readonly readOnly: boolean
+  readonly closed: boolean
+  /** Runs every statement of a script. */
+  exec(sql: string): void
+  all(sql: string, ...parameters: SqlValue[]): Row[]
+  /** Statements are kept for each text until the database closes, so texts should be constant. */
+  prepare(sql: string): Statement
+}
+
+export interface OpenOptions {
+  path: string
+  readOnly?: boolean
+  /** How long a statement waits while another connection holds the lock. */
+  busyTimeoutMs?: number
+}
+
+const closers = new WeakMap<DbHandle, () => void>()
+
+export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenOptions): DbHandle {
+  // The file is made here because SQLite would let others read it; its companions take over the mode.
+  if (!readOnly && path !== ':memory:') closeSync(openSync(path, 'a', 0o600))
+
+  const connection = new Database(path, { readonly: readOnly, timeout: Math.trunc(busyTimeoutMs) })
+  try {
+    if (!readOnly) connection.pragma('journal_mode = WAL')
+    connection.pragma('foreign_keys = ON')
+    if (!readOnly) connection.pragma('synchronous = NORMAL')
+  } catch (error) {
+    connection.close()
+    throw error
+  }
+
+  const statements = new Map<string, Statement>()
+  const prepare = (sql: string): Statement => {
+    let statement = statements.get(sql)
+    if (!statement) {
+      statement = bindingPlainValues(connection.prepare<SqlValue[], Row>(sql))
+      statements.set(sql, statement)
+    }
+    return statement
+  }
+  const handle: DbHandle = {
+    path,
+    readOnly,
+    get closed() {
+      return !connection.open
+    },
+    exec(sql) {
+      connection.exec(sql)
+    },
+    all: (sql, ...parameters) => prepare(sql).all(...parameters),
+    prepare,
+  }
+  closers.set(handle, () => {
+    if (!readOnly) {
+      try {
+        connection.pragma('wal_checkpoint(TRUNCATE)')
+      } catch {
+        // The log stays beside the file and is taken over at the next start.
+      }
+    }
+    statements.clear()
+    connection.close()
+  })
+  return handle
+}
+
+export function closeDb(handle: DbHandle): void {
+  closers.get(handle)?.()
+  closers.delete(handle)
+}
+
+/**
+ * Runs `work` as one group of writes: all of them stay, or none. Groups do not nest, so a function that
+ * opens one is never called from inside another.
+ */
+export function transaction<T>(
+  db: DbHandle,
+  work: () => T,
+  mode: 'immediate' | 'exclusive' | 'deferred' = 'immediate',
+): T {
+  db.exec(`BEGIN ${mode}`)
+  try {
+    const result = work()
+    db.exec('COMMIT')
+    return result
+  } catch (error) {
+    try {
+      db.exec('ROLLBACK')
+    } catch {
+      // SQLite has rolled back on its own; the caller needs the first failure.
+    }
+    throw error
+  }
+}
+
+/** The library spreads a list or a record over the parameters, and would so let it choose what is compared. */
+function bindingPlainValues(statement: Database.Statement<SqlValue[], Row>): Statement {
+  const plain = (parameters: SqlValue[]): SqlValue[] => {
+    const other = parameters.find(value => typeof value === 'object' && value !== null)
+    if (other !== undefined) throw new TypeError('db: a parameter is neither a number, a text nor null')
+    return parameters
+  }
+  return {
+    all: (...parameters) => statement.all(...plain(parameters)),
+    get: (...parameters) => statement.get(...plain(parameters)),
+    run(...parameters) {
+      const { changes, lastInsertRowid } = statement.run(...plain(parameters))
+      return { changes, lastInsertRowid: Number(lastInsertRowid) }
+    },
+  }
+}

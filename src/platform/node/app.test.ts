@@ -43,7 +43,7 @@ function run(entry: string, args: string[] = [], more: NodeJS.ProcessEnv = {}) {
   return { child, said, says: () => expect.poll(said, { timeout: 20_000 }) }
 }
 
-const leaving = ['utilities killed', 'engines end', 'engines ended']
+const leaving = ['engines end', 'engines ended', 'utilities killed']
 
 test.each(['SIGTERM', 'SIGINT', 'SIGHUP'] as const)(
   '%s asks, then asks the windows, then ends all',
@@ -69,7 +69,7 @@ test('an exit asks nobody, and later ones join it', async () => {
     void app.exit(3)
     void app.exit(4)
     app.quit()`)
-  await says().toEqual([leaving[0], leaving[1], 'entry done', leaving[2], 'exit 3'])
+  await says().toEqual(['engines end', 'entry done', 'engines ended', 'utilities killed', 'exit 3'])
 })
 
 test('the app is ready after its entry, and then tells the links it was started with', async () => {
@@ -101,10 +101,10 @@ test('a relaunch starts the same program with all of its environment, once this 
   )
   const once = [
     'holds true a-key an argument',
-    'utilities killed',
     'engines end',
     'entry done',
     'engines ended',
+    'utilities killed',
     'exit 0',
   ]
   await says().toEqual([...once, ...once])

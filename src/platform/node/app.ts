@@ -117,9 +117,10 @@ export class AppLife extends Emitter<AppEvents> implements App {
   }
 
   async #leave(code: number): Promise<never> {
-    this.#parts.killUtilities()
     try {
       await this.#parts.endEngines()
+      // Last, so that nobody has the time to start them again.
+      this.#parts.killUtilities()
       // The successor must find the claim free.
       const release = await this.#claim
       release?.()

@@ -101,7 +101,7 @@ async function policyOf(request: SpawnRequest, scratch: string): Promise<Profile
     readOnly: request.readOnly,
     readDenylist: [...denied, ...real],
     execDenylist: request.execDenylist,
-    userDataDir: await resolveExistingAncestor(request.userDataDir),
+    userDataDir: request.userDataDir && (await resolveExistingAncestor(request.userDataDir)),
     homeDir,
     tmpDir: scratch,
     allowUnrestrictedNetwork: request.allowUnrestrictedNetwork,

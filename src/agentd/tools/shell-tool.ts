@@ -1,0 +1,201 @@
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import type { CommandExecutionItem, SandboxDecision } from '../../shared/thread-items.ts'
+import { boundUtf8 } from '../bound-utf8.ts'
+import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
+import { classifyCall } from '../safety/classifier.ts'
+import { toolContext } from '../safety/tool-context.ts'
+import type { RunCommand } from './command-runner.ts'
+import { type PreparedCommand, prepareShellCommand, type ShellCommandArgs } from './shell-command.ts'
+
+/** What a mission keeps free before its turn must end, to report where it stands. */
+export const MISSION_CHECKPOINT_RESERVE_MS = 60_000
+
+/** Of each stream, this much stays on the item. */
+const ITEM_TAIL_BYTES = 256 * 1024
+
+/** How much output of one command is shown as it arrives; the end of the rest comes with the finished item. */
+const LIVE_OUTPUT_BYTES = 4 * 1024 * 1024
+
+export interface ShellServices {
+  store: ThreadStore
+  authorize: Authorize
+  run: RunCommand
+  /** The patch in a command line that only carries one to the patch tool. */
+  interceptPatch(command: string): string | undefined
+  applyPatch(call: ToolCall<{ patch: string }>): Promise<ToolResult>
+}
+
+export function shellTool(
+  services: ShellServices,
+): (call: ToolCall<ShellCommandArgs>) => Promise<ToolResult> {
+  const { store, authorize, run } = services
+
+  return async function executeShellTool(call) {
+    const { state, turn, callId, signal } = call
+    const { config } = state
+    const threadId = state.thread.id
+    const startedAt = now()
+    const context = await toolContext(state)
+    const prepared = await prepareShellCommand(call.input, context)
+    const patch = services.interceptPatch(prepared.command)
+    if (patch !== undefined) return services.applyPatch({ ...call, input: { patch } })
+
+    const { command, argvTokens, cwd, readPaths, writePaths, wantsNetwork } = prepared
+    const classification = classifyCall({
+      tool: 'shell_command',
+      argvTokens,
+      command,
+      cwd,
+      readPaths,
+      writePaths,
+      networkRequested: wantsNetwork,
+      policy: context.policy,
+    })
+    const writableRoots = [...context.policy.writableRoots]
+    const sandbox = pendingDecision(prepared, writableRoots)
+    let item: CommandExecutionItem = {
+      id: uuidv7(),
+      turnId: turn.id,
+      type: 'commandExecution',
+      callId,
+      command,
+      argvTokens,
+      cwd,
+      action: prepared.action,
+      status: 'pending',
+      stdoutTail: '',
+      stderrTail: '',
+      sandbox,
+      rung: classification.rung,
+      decision: 'denied',
+      networkRequested: wantsNetwork,
+      reversible: false,
+      createdAt: startedAt,
+    }
+    store.putItem(state, item)
+    store.publish(threadId, 'item/started', { threadId, item })
+
+    const finish = (changes: Partial<CommandExecutionItem>) => {
+      item = { ...item, durationMs: now() - startedAt, ...changes }
+      store.putItem(state, item)
+      store.publish(threadId, 'item/completed', { threadId, item })
+    }
+    const fail = (text: string): ToolResult => {
+      finish({ status: 'failed', resultSummary: text })
+      return { success: false, text }
+    }
+
+    if (wantsNetwork && config.networkMode === 'deny')
+      return fail('Network access is disabled for this task.')
+
+    const detail = {
+      kind: 'command',
+      callId,
+      command,
+      argvTokens,
+      cwd,
+      readPaths,
+      writePaths,
+      wantsNetwork,
+      sandbox,
+    } as const
+    const { allowed, decision, reason, endCause } = await authorize(
+      state,
+      turn,
+      classification,
+      detail,
+      signal,
+    )
+    item = { ...item, decision }
+    if (!allowed) {
+      finish({ status: endCause ? 'interrupted' : 'failed', resultSummary: reason })
+      return { success: false, text: reason, ...(endCause && { endCause }) }
+    }
+
+    const timeoutMs = Math.min(prepared.timeoutMs, timeLeft(call))
+    if (timeoutMs < 1000) {
+      return fail(
+        'This Mission segment is closing. Report a checkpoint now; the next segment can run the command.',
+      )
+    }
+
+    const stdout = outputTail()
+    const stderr = outputTail()
+    store.putItem(state, {
+      ...item,
+      status: 'running',
+      // Worked out when somebody looks: a command may write thousands of small pieces.
+      get stdoutTail() {
+        return stdout.text()
+      },
+      get stderrTail() {
+        return stderr.text()
+      },
+    })
+    let shown = 0
+    const show = (stream: 'stdout' | 'stderr', tail: OutputTail) => (chunk: string) => {
+      tail.push(chunk)
+      shown += Buffer.byteLength(chunk)
+      if (shown > LIVE_OUTPUT_BYTES) return
+      store.publish(threadId, 'item/commandExecution/outputDelta', {
+        threadId,
+        itemId: item.id,
+        stream,
+        chunk,
+      })
+    }
+    const { success, text, spawn } = await run(
+      { ...prepared, timeoutMs },
+      {
+        threadId,
+        sandbox: { ...config.sandbox, writableRoots },
+        readOnly: classification.rung === 0,
+        signal,
+        onStdout: show('stdout', stdout),
+        onStderr: show('stderr', stderr),
+      },
+    )
+    finish({
+      status: success ? 'completed' : signal.aborted ? 'interrupted' : 'failed',
+      stdoutTail: stdout.text(),
+      stderrTail: stderr.text(),
+      resultSummary: text,
+      ...(spawn && { sandbox: spawn.decision, durationMs: spawn.durationMs }),
+      ...(typeof spawn?.exitCode === 'number' && { exitCode: spawn.exitCode }),
+    })
+    return { success, text }
+  }
+}
+
+const pendingDecision = ({ wantsNetwork }: PreparedCommand, writableRoots: string[]): SandboxDecision => ({
+  sandboxed: true,
+  profile: 'pending',
+  networkAllowed: wantsNetwork,
+  writableRoots,
+  reason: wantsNetwork
+    ? 'outbound network requested; it will remain denied unless this exact command is approved'
+    : 'deny-by-default confinement with no network egress',
+})
+
+/** Only a mission has to keep some of its turn for afterwards. */
+function timeLeft({ state, deadlineAt }: ToolCall<unknown>): number {
+  if (!state.config.mission || deadlineAt === undefined) return Number.POSITIVE_INFINITY
+  return Math.floor(deadlineAt - now() - MISSION_CHECKPOINT_RESERVE_MS)
+}
+
+interface OutputTail {
+  push(chunk: string): void
+  text(): string
+}
+
+function outputTail(): OutputTail {
+  let kept = ''
+  return {
+    push(chunk) {
+      kept += chunk
+      // Cut seldom, since each cut goes over all of it.
+      if (kept.length > 2 * ITEM_TAIL_BYTES) kept = boundUtf8(kept, ITEM_TAIL_BYTES)
+    },
+    text: () => boundUtf8(kept, ITEM_TAIL_BYTES),
+  }
+}

@@ -18,10 +18,11 @@ export const bubblewrap: Confinement = {
     const workspace = await workspaceFolders(policy)
     const scratch = bytes(policy.tmpDir)
     const cover = join(scratch, 'cover')
-    await writeFile(cover, '', { mode: 0 })
-    const [denied, credentials] = await Promise.all([
-      hiddenTrees(policy, workspace),
+    const [credentials, denied, system] = await Promise.all([
       findCredentials(workspace, signal),
+      hiddenTrees(policy, workspace),
+      systemFolders(),
+      writeFile(cover, '', { mode: 0 }),
     ])
     const hidden = [...denied, ...credentials]
     const files = hidden.filter(({ isFolder }) => !isFolder).map(({ path }) => path)
@@ -33,7 +34,7 @@ export const bubblewrap: Confinement = {
     const options = [
       ...ISOLATION,
       ...(policy.allowUnrestrictedNetwork ? ['--share-net'] : []),
-      ...(await systemFolders()),
+      ...system,
       ...[...SYSTEM_FILES, ...(policy.allowUnrestrictedNetwork ? NETWORK_FILES : [])].flatMap(path => [
         '--ro-bind-try',
         path,

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { resolve } from 'node:path'
 
 /** All that makes one action of the agent different from another. */
@@ -35,4 +35,4 @@ export function canonicalActionFingerprint(action: FingerprintedAction): string 
   return sha256Hex(JSON.stringify(record))
 }
 
-const sha256Hex = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex')
+const sha256Hex = (text: string): string => hash('sha256', text)

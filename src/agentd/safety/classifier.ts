@@ -209,5 +209,15 @@ export function toolAction(tool: string): CommandAction {
   }
 }
 
-export const fingerprintOf = (input: ClassifierInput): string =>
-  canonicalActionFingerprint({ ...input, actionText: input.actionText ?? input.command })
+export function fingerprintOf(input: ClassifierInput): string {
+  const { tool, argvTokens, cwd, actionText = input.command, readPaths, writePaths, networkRequested } = input
+  return canonicalActionFingerprint({
+    tool,
+    argvTokens,
+    cwd,
+    actionText,
+    readPaths,
+    writePaths,
+    networkRequested,
+  })
+}

@@ -1,0 +1,37 @@
+import { createHash } from 'node:crypto'
+import { classifyCall } from '../src/agentd/safety/classifier.ts'
+import { normalizeArgv, tokenizeCommand } from '../src/agentd/safety/command-tokens.ts'
+import { compare } from './runner.ts'
+
+const COMMANDS = [
+  'ls -la',
+  'git log --oneline --graph -20 -- src/agentd',
+  'rg -n "useState|useMemo" -g "*.tsx" src',
+  'find . -name "*.test.ts" -not -path "./node_modules/*"',
+  "sed -i 's/old name/new name/g' src/a.ts src/b.ts && npm test -- --reporter=dot",
+  'cat notes/2026/plan.md notes/2026/budget.csv',
+]
+const COUNT = 100_000
+const policy = {
+  readableRoots: ['/home/p/work'],
+  writableRoots: ['/home/p/work'],
+  readDenylist: ['/home/p/.ssh'],
+}
+
+async function eachCommand(take: (command: string) => unknown): Promise<number> {
+  const started = performance.now()
+  for (let at = 0; at < COUNT; at++) take(COMMANDS[at % COMMANDS.length] ?? '')
+  return performance.now() - started
+}
+
+await compare({
+  what: 'classifying 100,000 commands, against hashing their texts',
+  ours: () =>
+    eachCommand(command => {
+      const cwd = '/home/p/work'
+      const argvTokens = normalizeArgv(tokenizeCommand(command), cwd)
+      classifyCall({ tool: 'shell_command', command, argvTokens, cwd, readPaths: [`${cwd}/a`], policy })
+    }),
+  baseline: () => eachCommand(command => createHash('sha256').update(command).digest('hex')),
+  target: { ms: 2000 },
+})

@@ -1,0 +1,71 @@
+/**
+ * The provider keeps what it has read of a request and reads only from the first changed byte on. So the front of
+ * every request of a thread repeats byte for byte: tools in one order, keys in one order, nothing of the moment in
+ * a system text.
+ */
+export class CacheDisciplineError extends Error {
+  override name = 'CacheDisciplineError'
+}
+
+const VOLATILE_PATTERNS: readonly (readonly [RegExp, string])[] = [
+  [/\d{4}-\d{2}-\d{2}/, 'a calendar date'],
+  [/\d{2}:\d{2}:\d{2}/, 'a wall-clock time'],
+  [/\b[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}\b/i, 'a UUID'],
+  [/\b1[6-9]\d{11}\b/, 'an epoch-millisecond timestamp'],
+  [/\bsession[ _-]?id\b/i, 'a session identifier'],
+  [/\bthread[ _-]?id\b/i, 'a thread identifier'],
+]
+
+export function assertNoVolatileText(text: string, label: string): void {
+  for (const [pattern, description] of VOLATILE_PATTERNS) {
+    const found = pattern.exec(text)
+    if (!found) continue
+    throw new CacheDisciplineError(
+      `${label} contains ${description} ("${found[0]}"); per-turn state belongs in the newest user message, ` +
+        'not in system — putting it here invalidates the prompt cache every turn',
+    )
+  }
+}
+
+/** A tool as the model is offered it. */
+export interface ToolDefinition {
+  name: string
+  description: string
+  input_schema: Record<string, unknown>
+}
+
+/** A tool that the provider runs itself. */
+export type ServerTool = { type: string; name: string } & Record<string, unknown>
+
+export function serializeTools(tools: readonly ToolDefinition[]): ToolDefinition[] {
+  const names = new Set<string>()
+  for (const { name } of tools) {
+    if (names.has(name)) throw new CacheDisciplineError(`tool "${name}" is registered twice`)
+    names.add(name)
+  }
+  return tools
+    .toSorted((a, b) => byCodeUnits(a.name, b.name))
+    .map(({ name, description, input_schema }) => ({
+      name,
+      description,
+      input_schema: sortKeysDeep(input_schema),
+    }))
+}
+
+export function serializeServerTools(tools: readonly ServerTool[]): ServerTool[] {
+  const key = ({ name, type }: ServerTool) => `${name}\0${type}`
+  return tools.map(sortKeysDeep).toSorted((a, b) => key(a).localeCompare(key(b)))
+}
+
+/** A copy whose objects have their keys in code-unit order at every depth. */
+export function sortKeysDeep<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(sortKeysDeep) as T
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value)
+      .sort(([a], [b]) => byCodeUnits(a, b))
+      .map(([name, member]) => [name, sortKeysDeep(member)]),
+  ) as T
+}
+
+const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -1,0 +1,77 @@
+import { BETAS, type EffortLevel, MIN_TASK_BUDGET, type ModelRoute } from '../../shared/model-routes.ts'
+import type { ProviderMessage } from '../contracts.ts'
+import {
+  assertNoVolatileText,
+  type ServerTool,
+  serializeServerTools,
+  serializeTools,
+  type ToolDefinition,
+} from './cache-discipline.ts'
+import { repairHistory } from './history-repair.ts'
+
+export interface MessagesBodyInput {
+  model: string
+  maxTokens: number
+  effort: EffortLevel
+  display: ModelRoute['display']
+  tools: readonly ToolDefinition[]
+  serverTools?: readonly ServerTool[]
+  systemBase: string
+  /** From `buildDeveloperInstructions`, which has checked the parts that can be checked. */
+  systemDeveloper?: string
+  messages: readonly ProviderMessage[]
+  taskBudget?: number
+}
+
+/** The whole request of one agent step; its front is the same at every step of a thread. */
+export function buildMessagesBody(input: MessagesBodyInput) {
+  assertNoVolatileText(input.systemBase, 'the base system prompt')
+  return {
+    model: input.model,
+    max_tokens: input.maxTokens,
+    betas: [BETAS.compaction, BETAS.contextManagement, BETAS.taskBudgets],
+    thinking: { type: 'adaptive', display: input.display },
+    output_config: buildOutputConfig(input.effort, input.taskBudget),
+    context_management: { edits: [{ type: 'compact_20260112' }, { type: 'clear_tool_uses_20250919' }] },
+    system: systemBlocks(input.systemBase, input.systemDeveloper),
+    tools: [...serializeTools(input.tools), ...serializeServerTools(input.serverTools ?? [])],
+    messages: repairHistory(input.messages).map(sendable),
+    stream: true,
+  }
+}
+
+export interface WorkerBodyInput {
+  model: string
+  maxTokens: number
+  effort: EffortLevel
+  system: string
+  messages: readonly ProviderMessage[]
+}
+
+/** A request without tools or thinking, for a small judgement beside the agent's work. */
+export function buildWorkerBody({ model, maxTokens, effort, system, messages }: WorkerBodyInput) {
+  assertNoVolatileText(system, 'the worker system prompt')
+  return {
+    model,
+    max_tokens: maxTokens,
+    output_config: { effort },
+    system: systemBlocks(system),
+    messages: messages.map(sendable),
+    stream: true,
+  }
+}
+
+export function buildOutputConfig(effort: EffortLevel, taskBudget?: number) {
+  if (taskBudget === undefined) return { effort }
+  return { effort, task_budget: { total: Math.max(MIN_TASK_BUDGET, Math.floor(taskBudget)) } }
+}
+
+/** The provider keeps everything up to the marked block, so the mark is on the last one. */
+function systemBlocks(...texts: (string | undefined)[]) {
+  const blocks = texts.filter(text => text).map(text => ({ type: 'text', text }))
+  return blocks.map((block, at) =>
+    at === blocks.length - 1 ? { ...block, cache_control: { type: 'ephemeral' } } : block,
+  )
+}
+
+const sendable = ({ role, content }: ProviderMessage) => ({ role, content })

@@ -10,6 +10,7 @@ import {
 } from './audit-record.ts'
 import { decodeJsonColumn, encodeJsonColumn, jsonObjectSchema, reqInt, reqText } from './columns.ts'
 import { type DbHandle, transaction } from './handle.ts'
+import { insertRow } from './write-row.ts'
 
 export const AUDIT_SEGMENT_SIZE = 10_000
 
@@ -55,25 +56,21 @@ export function appendAudit(db: DbHandle, input: AuditInput): AuditAppend {
       prevHash: tip.hash,
       hash: auditRowHash(seq, segment, tip.hash, entry),
     }
-    db.prepare(
-      `INSERT INTO audit_log
-         (seq, segment, at, actor, kind, rung, decision, thread_id, turn_id, subject, payload, prev_hash, hash)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    ).run(
+    insertRow(db, 'audit_log', {
       seq,
       segment,
-      entry.at,
-      entry.actor,
-      entry.kind,
-      entry.rung,
-      entry.decision,
-      entry.threadId,
-      entry.turnId,
-      entry.subject,
+      at: entry.at,
+      actor: entry.actor,
+      kind: entry.kind,
+      rung: entry.rung,
+      decision: entry.decision,
+      thread_id: entry.threadId,
+      turn_id: entry.turnId,
+      subject: entry.subject,
       payload,
-      record.prevHash,
-      record.hash,
-    )
+      prev_hash: record.prevHash,
+      hash: record.hash,
+    })
     return { record, sealed }
   })
 }

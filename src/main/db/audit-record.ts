@@ -1,7 +1,16 @@
 import { createHash } from 'node:crypto'
 import type { Rung } from '../../shared/thread-items.ts'
 import { canonicalJson } from './canonical-json.ts'
-import { decodeJsonColumn, jsonObjectSchema, optInt, optText, reqEnum, reqInt, reqText } from './columns.ts'
+import {
+  decodeJsonColumn,
+  jsonObjectSchema,
+  knownEnum,
+  optInt,
+  optText,
+  reqEnum,
+  reqInt,
+  reqText,
+} from './columns.ts'
 import type { Row } from './handle.ts'
 
 export const ACTORS = ['user', 'agent', 'system', 'remote'] as const
@@ -87,7 +96,6 @@ export function auditRowHash(seq: number, segment: number, prevHash: string, ent
 
 export function toAuditRecord(row: Row): AuditRecord {
   const rung = optInt(row, 'rung')
-  const decision = optText(row, 'decision')
   return {
     seq: reqInt(row, 'seq'),
     segment: reqInt(row, 'segment'),
@@ -95,7 +103,7 @@ export function toAuditRecord(row: Row): AuditRecord {
     actor: reqEnum(row, 'actor', ACTORS),
     kind: reqEnum(row, 'kind', KINDS),
     rung: rung === null ? null : (Math.min(Math.max(rung, 0), 3) as Rung),
-    decision: DECISIONS.find(known => known === decision) ?? null,
+    decision: knownEnum(row, 'decision', DECISIONS),
     threadId: optText(row, 'thread_id'),
     turnId: optText(row, 'turn_id'),
     subject: reqText(row, 'subject'),

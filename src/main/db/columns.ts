@@ -46,6 +46,12 @@ export function reqEnum<T extends string>(row: Row, column: string, allowed: rea
   return required(optEnum(row, column, allowed), column)
 }
 
+/** Reads a value that this build does not know as none. */
+export function knownEnum<T extends string>(row: Row, column: string, known: readonly T[]): T | null {
+  const text = optText(row, column)
+  return known.find(candidate => candidate === text) ?? null
+}
+
 function required<T>(value: T | null, column: string): T {
   if (value === null) throw new DbRowError(column, 'is NULL but declared NOT NULL')
   return value

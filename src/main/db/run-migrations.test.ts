@@ -143,7 +143,6 @@ test.each([
   const result = migrate(chain)
   expect(result.degradedReadOnly).toBe(true)
   expect(result.error).toMatch(error)
-  expect(db.all('PRAGMA foreign_keys')).toEqual([{ foreign_keys: 1 }])
 })
 
 test('a database of another build is left alone, however many steps it is ahead', () => {

@@ -5,10 +5,10 @@ import { ProcessGroupRegistry } from '../../node/process-groups.ts'
 import type { CommandExecutionItem } from '../../shared/thread-items.ts'
 import type { ExecutionConfig } from '../../shared/threads.ts'
 import type { ApprovalDetail, AuthorizationResult, ToolCall } from '../contracts.ts'
+import { type ThreadFixture, threadFixture } from '../thread-fixture.ts'
 import { commandRunner } from './command-runner.ts'
 import type { ShellCommandArgs } from './shell-command.ts'
 import { shellTool } from './shell-tool.ts'
-import { type ThreadFixture, threadFixture } from './thread-fixture.ts'
 
 let thread: ThreadFixture
 afterEach(() => thread.remove())

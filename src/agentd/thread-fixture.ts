@@ -1,13 +1,13 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { ThreadItem } from '../../shared/thread-items.ts'
-import type { ExecutionConfig, TurnRecord } from '../../shared/threads.ts'
-import { EMPTY_USAGE } from '../../shared/usage.ts'
-import type { ThreadState, ThreadStore, ToolCall } from '../contracts.ts'
-import { fallbackExecutionConfig } from '../threads/execution-config.ts'
-import { rolloutLogs } from '../threads/rollout-log.ts'
-import { threadStore } from '../threads/thread-store.ts'
+import type { ThreadItem } from '../shared/thread-items.ts'
+import type { ExecutionConfig, TurnRecord } from '../shared/threads.ts'
+import { EMPTY_USAGE } from '../shared/usage.ts'
+import type { ThreadState, ThreadStore, ToolCall } from './contracts.ts'
+import { fallbackExecutionConfig } from './threads/execution-config.ts'
+import { rolloutLogs } from './threads/rollout-log.ts'
+import { threadStore } from './threads/thread-store.ts'
 
 export interface ThreadFixture {
   /** Holds the workspace and whatever a test puts beside it. */

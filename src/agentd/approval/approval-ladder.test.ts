@@ -1,0 +1,285 @@
+import { afterEach, expect, test } from 'vitest'
+import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
+import type {
+  ApprovalDecision,
+  CommandApprovalRequest,
+  FileChangeApprovalRequest,
+} from '../../shared/approvals.ts'
+import { HELD_EFFECT_RESULT } from '../../shared/held-effects.ts'
+import type { SandboxDecision } from '../../shared/thread-items.ts'
+import type { ExecutionConfig } from '../../shared/threads.ts'
+import type { ActionClassification, ApprovalDetail, HostLink } from '../contracts.ts'
+import { classifyCall } from '../safety/classifier.ts'
+import { type ThreadFixture, threadFixture } from '../thread-fixture.ts'
+import { approvalLadder, type GuardianFixture } from './approval-ladder.ts'
+import { GuardianClient } from './guardian-client.ts'
+
+let thread: ThreadFixture
+afterEach(() => thread.remove())
+
+interface Setting {
+  config?: Partial<ExecutionConfig>
+  /** What the guardian's model answers; without one it fails. */
+  guardian?: string
+  person?: ApprovalDecision
+  approvals?: 'client' | 'none'
+  attended?: boolean
+  fixture?: GuardianFixture
+}
+
+function open({ config, guardian, person, approvals = 'client', attended = true, fixture }: Setting = {}) {
+  thread = threadFixture({ fileEdits: 'auto-reversible', ...config })
+  thread.state.thread.attended = attended
+  const requests: { method: string; params: unknown }[] = []
+  const facts: string[] = []
+  const host: HostLink = {
+    // The answers are those of the methods asked below.
+    // biome-ignore lint/suspicious/noExplicitAny: one stand-in answers every method.
+    request: async (method, params): Promise<any> => {
+      requests.push({ method, params })
+      if (method === 'audit/append') throw new Error('the audit log is full')
+      return person
+    },
+    notify: () => {},
+  }
+  const client = new GuardianClient({
+    ask: async question => {
+      facts.push(question.facts)
+      if (guardian === undefined) throw new Error('no answer')
+      return guardian
+    },
+    notify: host.notify,
+    isEnabled: () => true,
+  })
+  const capabilities = { approvals, dynamicTools: true, fileWatch: false, modelProxy: true, guardian: true }
+  const authorize = approvalLadder({
+    store: thread.store,
+    host,
+    client: { capabilities },
+    guardian: client,
+    guardianFixture: fixture,
+  })
+  return {
+    facts,
+    client,
+    ask: (classification: ActionClassification, detail?: ApprovalDetail) =>
+      authorize(thread.state, thread.turn, classification, detail),
+    asked: <T>() =>
+      requests.filter(({ method }) => method !== 'audit/append').map(({ params }) => params as T),
+    audited: () => requests.filter(({ method }) => method === 'audit/append').map(({ params }) => params),
+  }
+}
+
+/** A patch as the patch tool hands it over; low-risk unless said otherwise. */
+function patch(lowRiskPatch = true): [ActionClassification, ApprovalDetail] {
+  const paths = [`${thread.workspace}/b.txt`, `${thread.workspace}/a.txt`]
+  const preview = '+++ b.txt (new file)\n+text'
+  const { workspace: cwd } = thread
+  const classification = classifyCall({
+    tool: 'apply_patch',
+    argvTokens: paths,
+    actionText: preview,
+    cwd,
+    writePaths: paths,
+    lowRiskPatch,
+    policy: { readableRoots: [cwd], writableRoots: [cwd], readDenylist: [] },
+  })
+  const diffStat = { added: 1, removed: 0 }
+  const detail: ApprovalDetail = {
+    kind: 'file',
+    callId: 'call',
+    preview,
+    paths,
+    diffStat,
+    deferredExecutionPaths: [],
+    reversible: true,
+  }
+  return [classification, detail]
+}
+
+const answer = (outcome: string, riskLevel = 'low') =>
+  JSON.stringify({ riskLevel, rationale: 'Small edit.', outcome })
+const allowed = { decision: 'allow_once', source: 'person' } as const
+
+const decided = (decision: string, reason: string, endCause?: string) => ({
+  allowed: ['auto', 'guardian', 'human'].includes(decision),
+  decision,
+  reason,
+  ...(endCause && { endCause }),
+})
+
+test.each([
+  ['the guardian allows', { guardian: answer('allow') }, decided('guardian', 'Small edit.'), 0],
+  ['the guardian denies', { guardian: answer('deny', 'high') }, decided('denied', 'Small edit.'), 0],
+  [
+    'the guardian sees some risk',
+    { guardian: answer('allow', 'medium'), person: allowed },
+    decided('human', 'Approved by the person.'),
+    1,
+  ],
+  ['the guardian does not answer', { person: allowed }, decided('human', 'Approved by the person.'), 1],
+  [
+    'nobody watches',
+    { guardian: answer('allow'), attended: false, person: { decision: 'hold' } },
+    decided('held', HELD_EFFECT_RESULT, 'approval_held'),
+    1,
+  ],
+  [
+    'the task only reads',
+    { config: { approvalPolicy: 'never' }, guardian: answer('allow') },
+    decided('denied', 'This task is configured for read-only operation.'),
+    0,
+  ],
+  [
+    'nobody can be asked',
+    { approvals: 'none' },
+    decided('denied', 'No human approval surface is available.'),
+    0,
+  ],
+  [
+    'the person declines',
+    { person: { decision: 'deny', source: 'person', reason: 'Not this one.' } },
+    decided('denied', 'Not this one.', 'approval_declined'),
+    1,
+  ],
+  [
+    'the main process refuses',
+    { person: { decision: 'deny' } },
+    decided('denied', 'This was not approved, so it did not run.'),
+    1,
+  ],
+  [
+    'the fixture allows',
+    { fixture: 'allow-low-risk' },
+    decided('guardian', 'Fixture Guardian allowed the bounded text-only workspace edit.'),
+    0,
+  ],
+  [
+    'the fixture escalates',
+    { fixture: 'escalate', person: allowed },
+    decided('human', 'Approved by the person.'),
+    1,
+  ],
+] satisfies [string, Setting, object, number][])(
+  'a small patch when %s',
+  async (_name, setting, result, asked) => {
+    const ladder = open(setting)
+    expect(await ladder.ask(...patch())).toEqual(result)
+    expect(ladder.asked()).toHaveLength(asked)
+    expect(ladder.audited()).toMatchObject([{ kind: 'tool_call', rung: 1, decision: result.decision }])
+  },
+)
+
+test.each([
+  ['always asks', { approvalPolicy: 'always' }],
+  ['asks about edits', { fileEdits: 'ask' }],
+] satisfies [string, Partial<ExecutionConfig>][])(
+  'a task that %s never asks the guardian',
+  async (_name, config) => {
+    const ladder = open({ config, guardian: answer('allow'), person: allowed })
+    await ladder.ask(...patch())
+    expect(ladder.facts).toEqual([])
+    expect(ladder.asked()).toEqual([expect.not.objectContaining({ guardian: expect.anything() })])
+  },
+)
+
+test('a read runs, is refused for good, or has nobody to ask', async () => {
+  const ladder = open({ person: allowed })
+  const read = (path: string) =>
+    classifyCall({
+      tool: 'read_file',
+      argvTokens: [path],
+      cwd: '/Volumes/w',
+      readPaths: [path],
+      policy: { readableRoots: ['/w', '/Volumes/w'], writableRoots: [], readDenylist: [] },
+    })
+  expect(await ladder.ask(read('/w/a'))).toEqual(decided('auto', 'read inside a workspace root'))
+  expect(await ladder.ask(read('/w/.env'))).toEqual(decided('denied', 'credential-shaped path /w/.env'))
+  expect(await ladder.ask(read('/Volumes/w/a'))).toEqual(
+    decided('denied', 'No human approval surface is available.'),
+  )
+  expect(ladder.asked()).toEqual([])
+})
+
+test('the main process finds the fingerprint in what it is sent', async () => {
+  const ladder = open({ person: allowed })
+  await ladder.ask(...patch(false))
+  const [change] = ladder.asked<FileChangeApprovalRequest>()
+  expect(change?.fingerprint).toBe(
+    canonicalActionFingerprint({
+      tool: 'apply_patch',
+      argvTokens: change?.paths ?? [],
+      cwd: change?.cwd ?? '',
+      actionText: change?.patchPreview,
+      writePaths: change?.paths,
+    }),
+  )
+
+  const cwd = thread.workspace
+  const facts = {
+    command: 'cp b a',
+    argvTokens: ['cp', 'b', 'a'],
+    cwd,
+    readPaths: [`${cwd}/b`],
+    writePaths: [`${cwd}/a`],
+  }
+  const policy = { readableRoots: [cwd], writableRoots: [cwd], readDenylist: [] }
+  const sandbox: SandboxDecision = {
+    sandboxed: true,
+    profile: 'pending',
+    networkAllowed: true,
+    writableRoots: [cwd],
+    reason: '',
+  }
+  await ladder.ask(classifyCall({ tool: 'shell_command', ...facts, networkRequested: true, policy }), {
+    kind: 'command',
+    callId: 'call',
+    ...facts,
+    wantsNetwork: true,
+    sandbox,
+  })
+  const command = ladder.asked<CommandApprovalRequest>()[1]
+  expect(command?.fingerprint).toBe(
+    canonicalActionFingerprint({
+      tool: 'shell_command',
+      argvTokens: command?.argvTokens ?? [],
+      cwd: command?.cwd ?? '',
+      actionText: command?.command,
+      readPaths: command?.readPaths,
+      writePaths: command?.writePaths,
+      networkRequested: command?.networkRequested,
+    }),
+  )
+})
+
+test('the guardian judges an action once in a thread, from facts that hold no content', async () => {
+  const ladder = open({
+    guardian: `Here it is:\n\`\`\`json\n${answer('ask', 'medium')}\n\`\`\``,
+    person: allowed,
+  })
+  thread.state.providerMessages.push({ role: 'user', content: [{ type: 'text', text: 'a private word' }] })
+  await ladder.ask(...patch())
+  await ladder.ask(...patch())
+  expect(ladder.facts).toHaveLength(1)
+  expect(ladder.facts[0]).toContain(`paths inside the workspace: 2\n  - ${thread.workspace}/b.txt`)
+  expect(ladder.facts[0]).not.toMatch(/private word|\+text/)
+  expect(ladder.asked<FileChangeApprovalRequest>().map(({ guardian }) => guardian)).toEqual([
+    { risk: 'medium', rationale: 'Small edit.', cached: false },
+    { risk: 'medium', rationale: 'Small edit.', cached: true },
+  ])
+  ladder.client.clearThread('thread')
+  await ladder.ask(...patch())
+  expect(ladder.facts).toHaveLength(2)
+})
+
+test.each([
+  '{"riskLevel":"low","rationale":"x","outcome":"allow","extra":1}',
+  `{"riskLevel":"low","rationale":"${'x'.repeat(401)}","outcome":"allow"}`,
+  '{"riskLevel":"low","rationale":"","outcome":"allow"}',
+  'I would allow it.',
+  `${answer('allow')} and more`,
+])('an answer that is not what was asked for has the person asked: %.60s', async guardian => {
+  const ladder = open({ guardian, person: allowed })
+  expect((await ladder.ask(...patch())).decision).toBe('human')
+  expect(ladder.asked<FileChangeApprovalRequest>()[0]?.guardian?.risk).toBe('high')
+})

@@ -1,0 +1,145 @@
+import type { GuardianAssessment } from '../../shared/approvals.ts'
+import { HELD_EFFECT_RESULT } from '../../shared/held-effects.ts'
+import type {
+  ActionClassification,
+  ApprovalDetail,
+  AuthorizationResult,
+  Authorize,
+  HostLink,
+  ThreadState,
+  ThreadStore,
+} from '../contracts.ts'
+import type { Client } from '../handshake.ts'
+import { askPerson } from './approval-request.ts'
+import type { GuardianClient, GuardianVerdict } from './guardian-client.ts'
+import { type GuardianFacts, hashTranscriptTail } from './guardian-facts.ts'
+
+/** Stands in for the guardian's model while the application is being developed. */
+export type GuardianFixture = 'allow-low-risk' | 'escalate'
+
+export interface LadderServices {
+  store: ThreadStore
+  host: HostLink
+  client: Client
+  guardian: GuardianClient
+  guardianFixture?: GuardianFixture | undefined
+}
+
+/** Decides who says whether a classified action runs: a rule, the guardian or the person. */
+export function approvalLadder(services: LadderServices): Authorize {
+  const { store, host, client, guardian, guardianFixture } = services
+
+  return async function authorize(state, turn, classification, detail, signal) {
+    const { rung, reason, fingerprint, action } = classification
+    const { approvalPolicy, fileEdits } = state.config
+    const threadId = state.thread.id
+    const decide = (
+      decision: AuthorizationResult['decision'],
+      reason: string,
+      endCause?: AuthorizationResult['endCause'],
+    ) => recordDecision(host, state, classification, { decision, reason, ...(endCause && { endCause }) })
+
+    const shown = detail === undefined ? action : detail.kind === 'command' ? detail.command : 'apply_patch'
+    store.publish(threadId, 'policy/classified', { action: shown, rung, reason, fingerprint })
+
+    if (classification.terminal) return decide('denied', reason)
+    if (rung === 0) return decide('auto', reason)
+    if (approvalPolicy === 'never')
+      return decide('denied', 'This task is configured for read-only operation.')
+
+    let assessment: GuardianAssessment | undefined
+    if (rung === 1 && approvalPolicy === 'on-request' && fileEdits === 'auto-reversible') {
+      const { outcome, ...assessed } = guardianFixture
+        ? FIXTURE_VERDICTS[guardianFixture]
+        : await guardian.assess(threadId, turn.id, factsOf(state, classification, detail), {
+            attended: state.thread.attended,
+            ...(signal && { signal }),
+          })
+      if (outcome === 'allow' && assessed.risk === 'low') return decide('guardian', assessed.rationale)
+      if (outcome === 'deny') return decide('denied', assessed.rationale)
+      assessment = assessed
+    }
+
+    if (!detail || client.capabilities.approvals !== 'client') {
+      return decide('denied', 'No human approval surface is available.')
+    }
+    const answer = await askPerson(host, { state, turn, classification, detail, assessment, signal })
+    switch (answer.decision) {
+      case 'hold':
+        return decide('held', HELD_EFFECT_RESULT, 'approval_held')
+      case 'allow_once':
+        return decide('human', answer.reason ?? 'Approved by the person.')
+      default:
+        return decide(
+          'denied',
+          answer.reason ?? 'This was not approved, so it did not run.',
+          // What the main process refuses by itself does not end the turn.
+          answer.source === 'person' ? 'approval_declined' : undefined,
+        )
+    }
+  }
+}
+
+const FIXTURE_VERDICTS: Record<GuardianFixture, GuardianVerdict> = {
+  'allow-low-risk': {
+    risk: 'low',
+    outcome: 'allow',
+    rationale: 'Fixture Guardian allowed the bounded text-only workspace edit.',
+    cached: false,
+  },
+  escalate: {
+    risk: 'medium',
+    outcome: 'ask',
+    rationale: 'Fixture Guardian escalated the edit for a human decision.',
+    cached: false,
+  },
+}
+
+/** Writes the decision into the audit log; whether that succeeds does not change it. */
+async function recordDecision(
+  host: HostLink,
+  state: ThreadState,
+  { rung, fingerprint, action }: ActionClassification,
+  result: Omit<AuthorizationResult, 'allowed'>,
+): Promise<AuthorizationResult> {
+  const { decision, reason } = result
+  const allowed = decision === 'auto' || decision === 'guardian' || decision === 'human'
+  const payload = { threadId: state.thread.id, fingerprint, action, reason, allowed }
+  await host.request('audit/append', { kind: 'tool_call', rung, decision, payload }).catch(() => {})
+  return { allowed, ...result }
+}
+
+function factsOf(
+  state: ThreadState,
+  { action, outsideRootPaths, deferredExecutionPaths, reason, fingerprint }: ActionClassification,
+  detail: ApprovalDetail | undefined,
+): GuardianFacts {
+  const tail = JSON.stringify(state.providerMessages.slice(-4))
+  return {
+    ...subjectOf(detail, action),
+    cwd: state.config.workspaceRoot ?? state.thread.cwd,
+    pathsOutsideRoots: outsideRootPaths,
+    deferredExecutionPaths,
+    transcriptTailHash: hashTranscriptTail(tail),
+    policyReason: reason,
+    fingerprint,
+  }
+}
+
+function subjectOf(
+  detail: ApprovalDetail | undefined,
+  action: string,
+): Pick<GuardianFacts, 'tool' | 'argvTokens' | 'pathsInsideRoots' | 'diffStat'> {
+  switch (detail?.kind) {
+    case 'file': {
+      const { paths, diffStat } = detail
+      return { tool: 'apply_patch', argvTokens: paths, pathsInsideRoots: paths, diffStat }
+    }
+    case 'command': {
+      const { argvTokens, readPaths, writePaths } = detail
+      return { tool: 'shell_command', argvTokens, pathsInsideRoots: [...readPaths, ...writePaths] }
+    }
+    case undefined:
+      return { tool: action, argvTokens: [], pathsInsideRoots: [] }
+  }
+}

@@ -43,7 +43,8 @@ type Listener = (notice: never) => void
 
 export function openPipe(output: Writable, input: Readable): Pipe {
   const waiting = new Map<number, Waiting>()
-  const listeners = new Map<string, Set<Listener>>()
+  /** By end point and event; the engine's own end point is "". */
+  const listeners = new Map<string, Map<string, Set<Listener>>>()
   let lastId = 0
   let open = true
   let pieces: Buffer[] = []
@@ -58,9 +59,10 @@ export function openPipe(output: Writable, input: Readable): Pipe {
       })
     },
     on(name, listener) {
-      const key = `${id} ${name}`
-      const list = listeners.get(key) ?? new Set()
-      listeners.set(key, list.add(listener))
+      const ours = listeners.get(id) ?? new Map<string, Set<Listener>>()
+      listeners.set(id, ours)
+      const list = ours.get(name) ?? new Set()
+      ours.set(name, list.add(listener))
       return () => list.delete(listener)
     },
   })
@@ -73,14 +75,17 @@ export function openPipe(output: Writable, input: Readable): Pipe {
       else request?.resolve(frame.result as never)
       return
     }
-    if (frame.method === 'Target.detachedFromTarget')
-      forget((frame.params as { sessionId: string }).sessionId)
-    for (const listener of listeners.get(`${frame.sessionId ?? ''} ${frame.method}`) ?? []) {
+    for (const listener of listeners.get(frame.sessionId ?? '')?.get(frame.method ?? '') ?? []) {
       try {
         listener(frame.params as never)
       } catch (error) {
-        log('error', 'platform.listener-failed', { name: frame.method, error })
+        log('error', 'platform.listener_failed', { name: frame.method, error })
       }
+    }
+    if (frame.method === 'Target.detachedFromTarget') {
+      const { sessionId } = frame.params as { sessionId: string }
+      forget(sessionId)
+      listeners.delete(sessionId)
     }
   }
 

@@ -1,17 +1,14 @@
 import type { Messages, Page, Profiles, Scheme, Windows } from '../contract.ts'
 import type { Engines } from './engine.ts'
+import { AllEngines, type EnginesOptions } from './engines.ts'
+import { Switchboard } from './messages.ts'
+import { EngineProfiles } from './profile.ts'
+import { AppScheme } from './scheme.ts'
+import { EngineWindows } from './windows.ts'
 
-export interface WebOptions {
-  env: Readonly<Record<string, string | undefined>>
-  /** The layer's own cache folder, for the profile of the boxes' engine. */
-  cache: string
-  packaged: boolean
+export interface WebOptions extends Omit<EnginesOptions, 'scheme'> {
   /** The application's own version, which the page's bridge tells. */
   version: string
-  /** The data root; asked when the main window or a task's profile opens, never before. */
-  root(): string
-  /** Whether the engines write crash dumps into the root. */
-  dumps(): boolean
   pageMade(page: Page): void
   windowsGone(): void
   /** The person went back to the hidden window by the system's own way. */
@@ -31,4 +28,16 @@ export interface Web {
   windowsMayClose(): boolean
 }
 
-export declare function createWeb(options: WebOptions): Web
+export function createWeb(options: WebOptions): Web {
+  const scheme = new AppScheme()
+  const messages = new Switchboard()
+  const engines = new AllEngines({ ...options, scheme })
+  const profiles = new EngineProfiles(engines, options.root)
+  const windows = new EngineWindows({
+    ...options,
+    engines,
+    profile: profiles.app,
+    receive: (sender, message, reply) => messages.receive(sender, message, reply),
+  })
+  return { engines, windows, profiles, scheme, messages, windowsMayClose: () => windows.mayClose() }
+}

@@ -1,0 +1,177 @@
+import { mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { fault } from '../fault.ts'
+import { type Engine, type Engines, type OwnPage, type OwnPageOptions, startEngine } from './engine.ts'
+import { type OwnPages, ownPages } from './own-pages.ts'
+import { PageRoll } from './page-roll.ts'
+import type { AppScheme } from './scheme.ts'
+import { controlTraffic } from './traffic.ts'
+
+export interface EnginesOptions {
+  env: Readonly<Record<string, string | undefined>>
+  /** The layer's own cache folder, for the profile of the boxes' engine. */
+  cache: string
+  packaged: boolean
+  /** Asked when the main window or a task's profile opens, never before. */
+  root(): string
+  /** Whether the engines write crash dumps into the root. */
+  dumps(): boolean
+  scheme: AppScheme
+}
+
+/** An engine in which no page lives that the layer did not make, and no document loads that nobody allowed. */
+export interface GuardedEngine {
+  engine: Engine
+  pages: PageRoll
+  /** The page that it started with. */
+  first: string
+  own: OwnPages
+}
+
+/** A blank page in a window of its own. An address of "about:blank" would give a whole browser window. */
+export const blankWindow = (style = '') =>
+  `--app=data:text/html,${encodeURIComponent(`<title>Orvo</title>${style}`)}`
+
+export class AllEngines implements Engines {
+  readonly hidden: boolean
+  version = ''
+  readonly #options: EnginesOptions
+  readonly #started = new Set<Promise<GuardedEngine>>()
+  #main: GuardedEngine | null = null
+  #boxes: Promise<GuardedEngine> | null = null
+
+  constructor(options: EnginesOptions) {
+    this.#options = options
+    this.hidden = options.env.ORVO_E2E_WINDOW_MODE === 'hidden'
+  }
+
+  get running(): boolean {
+    return this.#living !== null || this.#boxes !== null
+  }
+
+  get #living(): GuardedEngine | null {
+    return this.#main?.engine.ending ? null : this.#main
+  }
+
+  /** Starts the main window's engine; the boxes' own engine ends for it. */
+  async startMain(flags: readonly string[]): Promise<GuardedEngine> {
+    // Two engines cannot share the profile, nor the port that tests use.
+    await this.#main?.engine.end()
+    await this.#boxes?.then(({ engine }) => engine.end(), ignoreFailedStart)
+    const profile = join(this.#options.root(), 'Partitions/orvo-app')
+    const main = await this.#start(
+      profile,
+      this.hidden,
+      [...flags, ...this.#debugFlags()],
+      this.#options.scheme,
+    )
+    this.#main = main
+    main.engine.closed.then(() => {
+      if (this.#main === main) this.#main = null
+    })
+    return main
+  }
+
+  /** Starts the engine of a task's profile, which nobody sees. */
+  startTask(profile: string): Promise<GuardedEngine> {
+    return this.#start(profile, true, ['about:blank'], null)
+  }
+
+  async openOwn(options: OwnPageOptions): Promise<OwnPage> {
+    if (options.window && this.hidden && this.#debugFlags().length === 0) {
+      throw fault('NO_DISPLAY', 'There is no display to open a window on.')
+    }
+    const { own } = this.#living ?? (await this.#boxEngine(options.window))
+    return own.open(options)
+  }
+
+  async endAll(): Promise<void> {
+    const ends = [...this.#started].map(start => start.then(({ engine }) => engine.end(), ignoreFailedStart))
+    await Promise.all(ends)
+  }
+
+  #boxEngine(size: OwnPageOptions['window']): Promise<GuardedEngine> {
+    if (this.#boxes) return this.#boxes
+    const profile = boxProfile(this.#options.cache)
+    const flags = [
+      blankWindow(),
+      ...this.#debugFlags(),
+      ...(size ? [`--window-size=${size.width},${size.height}`] : []),
+    ]
+    const starting = this.#start(profile, this.hidden, flags, null).then(boxes => {
+      boxes.own.lend(boxes.first)
+      boxes.engine.ended.then(() => rmSync(profile, { recursive: true, force: true }))
+      return boxes
+    })
+    const forget = () => {
+      if (this.#boxes === starting) this.#boxes = null
+    }
+    starting.then(({ engine }) => engine.closed.then(forget), forget)
+    this.#boxes = starting
+    return starting
+  }
+
+  async #start(
+    profile: string,
+    hidden: boolean,
+    flags: readonly string[],
+    scheme: AppScheme | null,
+  ): Promise<GuardedEngine> {
+    const { env, dumps, root } = this.#options
+    const starting = startEngine({
+      env,
+      profile,
+      hidden,
+      flags,
+      dumps: dumps() ? join(root(), 'Crashpad') : undefined,
+    }).then(engine => guard(engine, scheme))
+    this.#started.add(starting)
+    const forget = () => this.#started.delete(starting)
+    starting.then(({ engine }) => engine.ended.then(forget), forget)
+    const started = await starting
+    this.version = started.engine.version
+    return started
+  }
+
+  #debugFlags(): string[] {
+    const port = this.#options.env.ORVO_E2E_DEBUG_PORT
+    return port && !this.#options.packaged ? [`--remote-debugging-port=${Number(port)}`] : []
+  }
+}
+
+async function guard(engine: Engine, scheme: AppScheme | null): Promise<GuardedEngine> {
+  const own = ownPages(engine)
+  const pages = new PageRoll(engine, own)
+  const gateOf = (frameId: string) => pages.ownerOf(frameId)
+  const [first] = await Promise.all([
+    pages.first,
+    controlTraffic(engine, own, gateOf, scheme),
+    engine.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+    // Who may have more is told to the engine later, origin by origin.
+    engine.send('Browser.grantPermissions', { permissions: [] }),
+    engine.send('Target.setDiscoverTargets', { discover: true }),
+  ])
+  return { engine, pages, first, own }
+}
+
+/** Its starter has been told. */
+const ignoreFailedStart = () => {}
+
+/** One for each process, since two may show boxes at once; what a killed process left is removed. */
+function boxProfile(cache: string): string {
+  mkdirSync(cache, { recursive: true, mode: 0o700 })
+  for (const name of readdirSync(cache)) {
+    const owner = /^boxes-(\d+)$/.exec(name)?.[1]
+    if (owner && !isRunning(Number(owner))) rmSync(join(cache, name), { recursive: true, force: true })
+  }
+  return join(cache, `boxes-${process.pid}`)
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}

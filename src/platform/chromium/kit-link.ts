@@ -1,0 +1,138 @@
+import { randomUUID } from 'node:crypto'
+import { inPieces, outbox } from './envelope.ts'
+import kit from './kit.ts?script'
+import type { Note } from './note.ts'
+import type { Session } from './pipe.ts'
+import start from './start-page.ts?script'
+
+/** The world that the kit runs in. Its bindings exist nowhere else, so no script of the page can call them. */
+const WORLD = 'orvo'
+const BINDINGS = ['orvoPart', 'orvoPost', 'orvoNote']
+
+export interface KitParts {
+  session: Session
+  /** The page's top frame. */
+  frameId: string
+  /** The bridge script, or "" for a page that has none. */
+  bridge: string
+  versions: { shell: string; engine: string; runtime: string }
+  developerTools: boolean
+  noted(note: Note): void
+  /** A list of envelopes; `gone` when the document that sent it no longer shows. */
+  posted(list: string, gone: boolean): void
+}
+
+/** The main process's hold on the kit of one page. */
+export class KitLink {
+  /** Counts the documents: the engine's own numbers for them begin again after a crash. */
+  document = 0
+  /** Where the kit of the document that now shows runs; null while there is none. */
+  #context: number | null = null
+  readonly #parts: KitParts
+  readonly #hello = randomUUID()
+  readonly #post: (envelope: string) => void
+  #coming = ''
+
+  constructor(parts: KitParts) {
+    this.#parts = parts
+    this.#post = outbox(list => inPieces(list, this.#carrier()))
+    const { session, frameId } = parts
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name !== WORLD || context.auxData?.frameId !== frameId) return
+      this.#context = context.id
+      this.document++
+      this.#coming = ''
+    })
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      if (executionContextId === this.#context) this.#context = null
+    })
+    session.on('Runtime.executionContextsCleared', () => {
+      this.#context = null
+    })
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name !== 'orvoPart' && name !== 'orvoPost') return
+      this.#coming += payload
+      if (name === 'orvoPart') return
+      const list = this.#coming
+      this.#coming = ''
+      parts.posted(list, executionContextId !== this.#context)
+    })
+  }
+
+  /** Puts the kit into every document to come of this page, or of a frame that runs in a process of its own. */
+  async install(session: Session): Promise<void> {
+    const { bridge, versions, developerTools } = this.#parts
+    const hello = this.#hello
+    const mac = process.platform === 'darwin'
+    const side = { hello, os: process.platform, arch: process.arch, versions }
+    const pageScripts = bridge ? `${start}\nif (window === window.top) {\n${bridge}\n}` : start
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === 'orvoNote') this.#parts.noted(JSON.parse(payload))
+    })
+    await Promise.all([
+      session.send('Runtime.enable'),
+      ...BINDINGS.map(name => session.send('Runtime.addBinding', { name, executionContextName: WORLD })),
+      // The kit first: it waits for the other's greeting.
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        worldName: WORLD,
+        source: withOrvo(kit, { hello, mac, developerTools }),
+      }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: withOrvo(pageScripts, side) }),
+    ])
+  }
+
+  /** Reaches the document that now shows, or nobody. */
+  post(envelope: string): void {
+    this.#post(envelope)
+  }
+
+  /** Calls a function of the kit; fails when there is no document to run it. */
+  async call(name: 'find' | 'endFind' | 'setTitle', ...values: unknown[]): Promise<unknown> {
+    const { result } = await this.#parts.session.send('Runtime.evaluate', {
+      expression: `orvoKit.${name}(${values.map(value => JSON.stringify(value)).join()})`,
+      returnByValue: true,
+      ...this.#here(),
+    })
+    return result.value
+  }
+
+  /** The path of the file that the page asked about first; "" when it was made in the page. */
+  async nextFilePath(): Promise<string> {
+    const { session } = this.#parts
+    const { result } = await session.send('Runtime.evaluate', {
+      expression: 'orvoKit.nextFile()',
+      ...this.#here(),
+    })
+    if (!result.objectId) return ''
+    const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId })
+    return path
+  }
+
+  /**
+   * Makes the engine believe that the person has touched the document: it asks no untouched one whether it may be
+   * closed.
+   */
+  touch(): void {
+    const expression = '0'
+    // A document that is gone needs no touch.
+    this.#parts.session.send('Runtime.evaluate', { expression, userGesture: true }).catch(() => {})
+  }
+
+  #here() {
+    return this.#context === null ? {} : { contextId: this.#context }
+  }
+
+  /** Every piece of a text goes to the same document, also when another takes its place meanwhile. */
+  #carrier(): (piece: string, last: boolean) => void {
+    const contextId = this.#context
+    if (contextId === null) return () => {}
+    return (piece, last) => {
+      const expression = `orvoKit.deliver(${JSON.stringify(piece)},${last})`
+      this.#parts.session.send('Runtime.evaluate', { expression, contextId }).catch(() => {})
+    }
+  }
+}
+
+/** A script that finds `orvo` without leaving it, or anything else, in the page. */
+const withOrvo = (script: string, orvo: object) =>
+  `(orvo => {'use strict';\n${script}\n})(${JSON.stringify(orvo)})`

@@ -1,0 +1,70 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import type { Page, Window } from '../contract.ts'
+import bridge from './bridge.fixture-page.ts?script'
+import { createWeb, type Web, type WebOptions } from './web.ts'
+
+/** A web engine's share of the platform on scratch folders, without windows. */
+export function startWeb(options: Partial<WebOptions> = {}): Web & { root: string } {
+  const root = mkdtempSync(join(tmpdir(), 'orvo-web-'))
+  const nothing = () => {}
+  const web = createWeb({
+    env: { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden' },
+    cache: join(root, 'cache'),
+    packaged: false,
+    version: '1.2.3',
+    root: () => root,
+    dumps: () => false,
+    pageMade: nothing,
+    windowsGone: nothing,
+    activated: nothing,
+    quit: nothing,
+    ...options,
+  })
+  onTestFinished(async () => {
+    await web.engines.endAll()
+    rmSync(root, { recursive: true, force: true })
+  })
+  return { ...web, root }
+}
+
+/** Opens the main window on documents that are given by their paths. */
+export async function openWindow(
+  web: Web & { root: string },
+  documents: Record<string, string>,
+): Promise<Window> {
+  const path = join(web.root, 'bridge.js')
+  writeFileSync(path, bridge)
+  web.scheme.serve(async ({ url }) => {
+    const text = documents[new URL(url).pathname]
+    const headers = { 'content-type': 'text/html; charset=utf-8' }
+    return { status: text === undefined ? 404 : 200, headers, body: Buffer.from(text ?? '') }
+  })
+  return web.windows.open({
+    width: 1000,
+    height: 700,
+    minWidth: 400,
+    minHeight: 300,
+    bridge: path,
+    developerTools: false,
+    look: { titleBar: 'hidden', background: '#808080' },
+  })
+}
+
+/** Runs a statement in the page's own world, where its scripts run. */
+export const inPage = (page: Page, statement: string) =>
+  page.run(
+    `new Promise(resolve => {
+      addEventListener('result', event => resolve(event.detail), { once: true })
+      const script = document.createElement('script')
+      script.textContent = ${JSON.stringify(
+        `(async () => dispatchEvent(new CustomEvent('result', { detail: await (async () => { ${statement} })() })))()`,
+      )}
+      document.head.append(script)
+    })`,
+    { gesture: true },
+  )

@@ -44,7 +44,7 @@ export function serializeTools(tools: readonly ToolDefinition[]): ToolDefinition
     names.add(name)
   }
   return tools
-    .toSorted((a, b) => byCodeUnits(a.name, b.name))
+    .toSorted((a, b) => (a.name < b.name ? -1 : 1))
     .map(({ name, description, input_schema }) => ({
       name,
       description,
@@ -61,11 +61,10 @@ export function serializeServerTools(tools: readonly ServerTool[]): ServerTool[]
 export function sortKeysDeep<T>(value: T): T {
   if (Array.isArray(value)) return value.map(sortKeysDeep) as T
   if (typeof value !== 'object' || value === null) return value
+  const members = value as Record<string, unknown>
   return Object.fromEntries(
-    Object.entries(value)
-      .sort(([a], [b]) => byCodeUnits(a, b))
-      .map(([name, member]) => [name, sortKeysDeep(member)]),
+    Object.keys(members)
+      .sort()
+      .map(name => [name, sortKeysDeep(members[name])]),
   ) as T
 }
-
-const byCodeUnits = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -13,15 +13,13 @@ export function renderContextBlock(name: string, body: string, untrusted = false
 }
 
 /** What holds for this turn only, as texts for the head of its user message. */
-export function renderAdditionalContext(context: Readonly<Record<string, unknown>> | undefined): string[] {
-  return Object.entries(context ?? {})
-    .filter(([, value]) => value !== undefined && value !== null)
-    .sort(([a], [b]) => (a < b ? -1 : 1))
-    .map(([name, value]) =>
-      renderContextBlock(
-        name,
-        typeof value === 'string' ? value : JSON.stringify(value, null, 2),
-        !TRUSTED_CONTEXT_KEYS.includes(name),
-      ),
-    )
+export function renderAdditionalContext(context: Readonly<Record<string, unknown>> = {}): string[] {
+  return Object.keys(context)
+    .sort()
+    .flatMap(name => {
+      const value = context[name] ?? null
+      if (value === null) return []
+      const body = typeof value === 'string' ? value : JSON.stringify(value, null, 2)
+      return renderContextBlock(name, body, !TRUSTED_CONTEXT_KEYS.includes(name))
+    })
 }

@@ -1,6 +1,7 @@
 import type { ProviderBlock, ProviderMessage } from '../contracts.ts'
+import { list, record, text } from '../params.ts'
 
-/** Answers a tool call that was never run to its end. */
+/** Answers a tool call that did not run to its end. */
 export function unfinishedToolResult(toolUseId: string): ProviderBlock {
   return {
     type: 'tool_result',
@@ -11,24 +12,56 @@ export function unfinishedToolResult(toolUseId: string): ProviderBlock {
   }
 }
 
-/** What a thread's history needs before a new user message can follow it. */
+/**
+ * What a turn's first message must hold to follow this history: before the input, an answer to every tool call
+ * that the last turn left open. A message that the provider only paused in is to be dropped: it would go on with it.
+ */
 export function reconcileProviderInput(
   history: readonly ProviderMessage[],
   input: readonly ProviderBlock[],
 ): { dropLast: boolean; content: ProviderBlock[] } {
-  const dropLast = history.at(-1)?.role === 'assistant' && history.at(-1)?.stopReason === 'pause_turn'
+  const dropLast = history.at(-1)?.stopReason === 'pause_turn'
   const last = history.at(dropLast ? -2 : -1)
-  const calls = last?.role === 'assistant' ? toolUseIds(last.content) : []
-  return { dropLast, content: [...calls.map(unfinishedToolResult), ...input] }
+  return { dropLast, content: [...toolCalls(last?.content ?? []).map(unfinishedToolResult), ...input] }
 }
 
-const toolUseIds = (content: readonly ProviderBlock[]): string[] =>
-  content.flatMap(({ type, id }) => (type === 'tool_use' && typeof id === 'string' && id ? [id] : []))
+const toolCalls = (content: readonly ProviderBlock[]): string[] =>
+  content.flatMap(({ type, id }) => (type === 'tool_use' ? text(id) || [] : []))
 
 /**
- * The history as the provider accepts it. One refused message would otherwise fail every later turn of its
- * thread. A history without faults passes unchanged.
+ * The history as the provider accepts it: one message that it refuses would fail every later turn of the thread.
+ * What has no fault passes as it is, so that the provider's cache holds.
  */
-export function repairHistory(history: readonly ProviderMessage[]): readonly ProviderMessage[] {
-  return history
+export function repairHistory(history: readonly ProviderMessage[]): ProviderMessage[] {
+  const answered = new Set(history.flatMap(({ content }) => content.map(block => block.tool_use_id)))
+  const lastSpoken = history.findLastIndex(({ content }) =>
+    content.some(block => block.type !== 'tool_result'),
+  )
+  const accepted: ProviderMessage[] = []
+  let owed: ProviderBlock[] = []
+
+  for (const [at, { role, content }] of history.entries()) {
+    // A call that the provider runs itself may stay open while nothing but tool results follows: it goes on there.
+    const isOpen = ({ type, id }: ProviderBlock) =>
+      type === 'server_tool_use' && !answered.has(id) && at < lastSpoken
+    const kept = content.filter(block => isSendable(block) && !isOpen(block)).map(textOnlyWhenFailed)
+    // A history begins with the person, even when their first message held nothing that can be sent.
+    if (kept.length === 0 || (accepted.length === 0 && role === 'assistant')) continue
+    if (role === 'assistant' && owed.length > 0) accepted.push({ role: 'user', content: owed })
+    accepted.push({ role, content: role === 'user' ? [...owed, ...kept] : kept })
+    owed = toolCalls(kept).flatMap(id => (answered.has(id) ? [] : unfinishedToolResult(id)))
+  }
+  if (owed.length > 0) accepted.push({ role: 'user', content: owed })
+  return accepted
+}
+
+function isSendable(block: ProviderBlock): boolean {
+  if (block.type === 'text') return /\S/.test(text(block.text))
+  if (block.type === 'thinking') return text(block.signature) !== ''
+  return Boolean(block.type)
+}
+
+function textOnlyWhenFailed(block: ProviderBlock): ProviderBlock {
+  if (block.type !== 'tool_result' || !block.is_error || !Array.isArray(block.content)) return block
+  return { ...block, content: list(block.content).filter(part => record(part).type === 'text') }
 }

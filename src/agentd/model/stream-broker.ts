@@ -1,4 +1,11 @@
+import { record, text } from '../params.ts'
 import type { RpcPeer } from '../rpc-peer.ts'
+
+const IDLE_TIMEOUT_MS = 180_000
+/** A stream that nobody consumes by then was given up before its id was known. */
+const UNCLAIMED_MS = 60_000
+/** An ended stream may still have frames on their way; its id is remembered until so many others have ended. */
+const ENDED_STREAMS = 512
 
 /** The provider, or the main process before it, failed the request. */
 export class ModelStreamError extends Error {
@@ -14,24 +21,119 @@ export class ModelStreamError extends Error {
 
 export interface ConsumeOptions {
   signal?: AbortSignal
-  /** How long a stream may stay silent. */
+  /** How long the stream may stay silent. */
   idleTimeoutMs?: number
 }
 
+type Frame =
+  | { type: 'event'; event: unknown }
+  | { type: 'error'; message: string; status: number | undefined }
+  | { type: 'end' }
+
+type Consumer = (frame: Frame) => void
+
 /** Brings the frames of each model stream to whoever consumes it, however early they arrive. */
 export class ModelStreamBroker {
-  dispatchEvent(_streamId: string, _event: unknown): void {}
-  dispatchError(_streamId: string, _message: string, _status?: number): void {}
-  dispatchEnd(_streamId: string): void {}
+  readonly #consumers = new Map<string, Consumer>()
+  readonly #unclaimed = new Map<string, { frames: Frame[]; expiry: NodeJS.Timeout }>()
+  readonly #ended = new Set<string>()
+
+  dispatchEvent(streamId: string, event: unknown): void {
+    this.#dispatch(streamId, { type: 'event', event })
+  }
+
+  dispatchError(streamId: string, message: string, status?: number): void {
+    this.#dispatch(streamId, { type: 'error', message, status })
+  }
+
+  dispatchEnd(streamId: string): void {
+    this.#dispatch(streamId, { type: 'end' })
+  }
+
   /** Settles when the stream ends; fails when it fails, falls silent or is cancelled, or when `onEvent` throws. */
-  async consume(
-    _streamId: string,
-    _onEvent: (event: unknown) => void,
-    _options: ConsumeOptions = {},
-  ): Promise<void> {}
+  consume(
+    streamId: string,
+    onEvent: (event: unknown) => void,
+    { signal, idleTimeoutMs = IDLE_TIMEOUT_MS }: ConsumeOptions = {},
+  ): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const finish = (settle: () => void) => {
+        clearTimeout(idle)
+        signal?.removeEventListener('abort', onAbort)
+        this.#consumers.delete(streamId)
+        this.#markEnded(streamId)
+        settle()
+      }
+      const fail = (error: unknown) => finish(() => reject(error))
+      const onAbort = () => fail(new Error(`model stream ${streamId} aborted`))
+      const idle = setTimeout(() => fail(new Error(`model stream ${streamId} went idle`)), idleTimeoutMs)
+      idle.unref()
+
+      const waiting = this.#claim(streamId)
+      if (signal?.aborted) return onAbort()
+      signal?.addEventListener('abort', onAbort, { once: true })
+      const consumer: Consumer = frame => {
+        idle.refresh()
+        if (frame.type === 'end') finish(resolve)
+        else if (frame.type === 'error') fail(new ModelStreamError(frame.message, frame.status))
+        else {
+          try {
+            onEvent(frame.event)
+          } catch (error) {
+            fail(error)
+          }
+        }
+      }
+      this.#consumers.set(streamId, consumer)
+      // Each frame is handed over anew, so that those behind the stream's end find nobody.
+      for (const frame of waiting) this.#dispatch(streamId, frame)
+    })
+  }
+
+  #dispatch(streamId: string, frame: Frame): void {
+    const consumer = this.#consumers.get(streamId)
+    if (consumer) consumer(frame)
+    else if (!this.#ended.has(streamId)) this.#keep(streamId, frame)
+  }
+
+  #keep(streamId: string, frame: Frame): void {
+    const unclaimed = this.#unclaimed.get(streamId)
+    if (unclaimed) {
+      unclaimed.frames.push(frame)
+      return
+    }
+    const expiry = setTimeout(() => {
+      this.#unclaimed.delete(streamId)
+      this.#markEnded(streamId)
+    }, UNCLAIMED_MS)
+    this.#unclaimed.set(streamId, { frames: [frame], expiry: expiry.unref() })
+  }
+
+  #claim(streamId: string): Frame[] {
+    const unclaimed = this.#unclaimed.get(streamId)
+    clearTimeout(unclaimed?.expiry)
+    this.#unclaimed.delete(streamId)
+    return unclaimed?.frames ?? []
+  }
+
+  #markEnded(streamId: string): void {
+    this.#ended.add(streamId)
+    const [oldest = ''] = this.#ended
+    if (this.#ended.size > ENDED_STREAMS) this.#ended.delete(oldest)
+  }
 }
 
-/** Registers the main process's notifications of model streams. */
-export function serveModelStreams(_peer: RpcPeer): ModelStreamBroker {
-  return new ModelStreamBroker()
+/** Hears the main process's notifications of model streams. */
+export function serveModelStreams(peer: RpcPeer): ModelStreamBroker {
+  const broker = new ModelStreamBroker()
+  peer.onNotification('model/stream/event', params => {
+    const { streamId, event } = record(params)
+    broker.dispatchEvent(text(streamId), event)
+  })
+  peer.onNotification('model/stream/error', params => {
+    const { streamId, message, status } = record(params)
+    broker.dispatchError(text(streamId), text(message), typeof status === 'number' ? status : undefined)
+  })
+  peer.onNotification('model/stream/end', params => broker.dispatchEnd(text(record(params).streamId)))
+  return broker
 }

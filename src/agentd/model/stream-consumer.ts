@@ -1,6 +1,7 @@
-import type { TokenUsage } from '../../shared/usage.ts'
-import { EMPTY_USAGE } from '../../shared/usage.ts'
+import type { BetaRawContentBlockDelta, BetaRawMessageStreamEvent } from '@anthropic-ai/sdk/resources/beta'
+import { EMPTY_USAGE, type TokenUsage } from '../../shared/usage.ts'
 import type { ProviderBlock, ToolUse } from '../contracts.ts'
+import { type Members, record, text } from '../params.ts'
 
 export interface AssembledMessage {
   id: string
@@ -13,34 +14,188 @@ export interface AssembledMessage {
 }
 
 export interface StreamCallbacks {
-  onBlockStart?(index: number, block: ProviderBlock): void
-  onTextDelta?(text: string, index: number): void
-  onThinkingDelta?(text: string, index: number): void
-  onToolInputDelta?(partialJson: string, index: number): void
+  onBlockStart?: (index: number, block: ProviderBlock) => void
+  onTextDelta?: (text: string, index: number) => void
+  onThinkingDelta?: (text: string, index: number) => void
+  onToolInputDelta?: (partialJson: string, index: number) => void
   /** Without a block when the provider gave it up unfinished; such a block is no part of the message. */
-  onBlockStop?(index: number, block: ProviderBlock | undefined): void
-  onUsage?(usage: TokenUsage): void
+  onBlockStop?: (index: number, block: ProviderBlock | undefined) => void
+  onUsage?: (usage: TokenUsage) => void
+}
+
+/** A block as it arrives; its pieces are joined only when somebody wants the block whole. */
+interface OpenBlock {
+  raw: Members
+  text: string[]
+  thinking: string[]
+  signature: string[]
+  input: string[]
+  citations: unknown[]
 }
 
 /** Folds the provider's stream events into one message. Nothing that the provider sends makes it fail. */
 export class StreamConsumer {
-  /** Set once the provider reported a failure within the stream. */
-  providerError: { type: string; message: string } | undefined
+  readonly #callbacks: StreamCallbacks
+  readonly #blocks = new Map<number, OpenBlock>()
+  #id = ''
+  #model = ''
+  #stopReason: string | null = null
+  #usage: TokenUsage = EMPTY_USAGE
+  #providerError: { type: string; message: string } | undefined
 
-  constructor(_callbacks: StreamCallbacks = {}) {}
+  constructor(callbacks: StreamCallbacks = {}) {
+    this.#callbacks = callbacks
+  }
 
-  accept(_event: unknown): void {}
+  /** A failure that the provider reported within the stream, which then still ends like any other. */
+  get providerError(): { type: string; message: string } | undefined {
+    return this.#providerError
+  }
 
+  accept(event: unknown): void {
+    const members = record(event)
+    const { index } = members
+    switch (members.type as BetaRawMessageStreamEvent['type'] | 'error') {
+      case 'message_start': {
+        const message = record(members.message)
+        this.#id = text(message.id)
+        this.#model = text(message.model)
+        this.#stopReason = text(message.stop_reason) || null
+        this.#countUsage(message.usage)
+        break
+      }
+      case 'content_block_start':
+        if (typeof index === 'number') {
+          const { raw } = this.#startBlock(index, record(members.content_block))
+          this.#callbacks.onBlockStart?.(index, raw as ProviderBlock)
+        }
+        break
+      case 'content_block_delta':
+        if (typeof index === 'number') this.#foldDelta(index, record(members.delta))
+        break
+      case 'content_block_stop':
+        if (typeof index === 'number') {
+          // The model was cut off or replaced within this block: it can neither be run nor be sent back.
+          if (members.incomplete === true) this.#blocks.delete(index)
+          const block = this.#blocks.get(index)
+          this.#callbacks.onBlockStop?.(index, block && wholeBlock(block))
+        }
+        break
+      case 'message_delta':
+        this.#stopReason = text(record(members.delta).stop_reason) || this.#stopReason
+        this.#countUsage(members.usage)
+        break
+      case 'error': {
+        const error = record(members.error)
+        this.#providerError = {
+          type: text(error.type) || 'api_error',
+          message: text(error.message) || 'the model stream reported an error',
+        }
+      }
+    }
+  }
+
+  /** The message, once the stream has ended. */
   finish(): AssembledMessage {
-    return { id: '', model: '', role: 'assistant', content: [], stopReason: null, usage: EMPTY_USAGE }
+    return {
+      id: this.#id,
+      model: this.#model,
+      role: 'assistant',
+      content: [...this.#blocks.values()].map(wholeBlock),
+      stopReason: this.#stopReason,
+      usage: this.#usage,
+    }
   }
 
-  /** The client tools that the message calls. */
-  static toolUses(_message: Pick<AssembledMessage, 'content'>): ToolUse[] {
-    return []
+  /** The client tools that a message calls. */
+  static toolUses({ content }: Pick<AssembledMessage, 'content'>): ToolUse[] {
+    return content.flatMap(({ type, id, name, input }) =>
+      type === 'tool_use' && typeof id === 'string' && typeof name === 'string' ? [{ id, name, input }] : [],
+    )
   }
 
-  static visibleText(_message: Pick<AssembledMessage, 'content'>): string {
-    return ''
+  static visibleText({ content }: Pick<AssembledMessage, 'content'>): string {
+    return content.map(block => (block.type === 'text' ? text(block.text) : '')).join('')
+  }
+
+  #startBlock(index: number, content: Members): OpenBlock {
+    const block = { raw: { ...content }, text: [], thinking: [], signature: [], input: [], citations: [] }
+    this.#blocks.set(index, block)
+    return block
+  }
+
+  #foldDelta(index: number, delta: Members): void {
+    const block = this.#blocks.get(index) ?? this.#startBlock(index, {})
+    const { onTextDelta, onThinkingDelta, onToolInputDelta } = this.#callbacks
+    const take = (pieces: string[], piece: string, tell?: (piece: string, index: number) => void) => {
+      pieces.push(piece)
+      if (piece) tell?.(piece, index)
+    }
+    const { type, ...members } = delta
+    switch (type as BetaRawContentBlockDelta['type']) {
+      case 'text_delta':
+        take(block.text, text(members.text), onTextDelta)
+        break
+      case 'thinking_delta':
+        take(block.thinking, text(members.thinking), onThinkingDelta)
+        break
+      case 'signature_delta':
+        take(block.signature, text(members.signature))
+        break
+      case 'input_json_delta':
+        take(block.input, text(members.partial_json), onToolInputDelta)
+        break
+      case 'citations_delta':
+        if (members.citation !== undefined) block.citations.push(members.citation)
+        break
+      case 'compaction_delta':
+        // The summary and its sealed twin go back word for word, or every later request pays for a new one.
+        Object.assign(block.raw, members)
+    }
+  }
+
+  #countUsage(reported: unknown): void {
+    if (!reported) return
+    this.#usage = mergeUsage(this.#usage, record(reported))
+    this.#callbacks.onUsage?.(this.#usage)
+  }
+}
+
+function wholeBlock({ raw, text, thinking, signature, input, citations }: OpenBlock): ProviderBlock {
+  const isTool = raw.type === 'tool_use' || raw.type === 'server_tool_use' || raw.type === 'mcp_tool_use'
+  return {
+    ...(raw as ProviderBlock),
+    ...((raw.type === 'text' || text.length > 0) && { text: text.join('') }),
+    ...((raw.type === 'thinking' || thinking.length > 0) && { thinking: thinking.join('') }),
+    ...(signature.length > 0 && { signature: signature.join('') }),
+    ...((isTool || input.length > 0) && { input: parseInput(input.join('')) }),
+    ...(citations.length > 0 && { citations }),
+  }
+}
+
+/** Input that was cut off reaches the tool's own check, which tells the model. */
+function parseInput(json: string): unknown {
+  if (!json.trim()) return {}
+  try {
+    return JSON.parse(json)
+  } catch {
+    return { __unparsed_input__: json }
+  }
+}
+
+/** The provider reports running totals, so each counter replaces its earlier value. */
+function mergeUsage(before: TokenUsage, reported: Members): TokenUsage {
+  const written = record(reported.cache_creation)
+  const server = record(reported.server_tool_use)
+  const total = (value: unknown, earlier = 0) => (Number.isFinite(value) ? (value as number) : earlier)
+  return {
+    inputTokens: total(reported.input_tokens, before.inputTokens),
+    outputTokens: total(reported.output_tokens, before.outputTokens),
+    cacheReadInputTokens: total(reported.cache_read_input_tokens, before.cacheReadInputTokens),
+    cacheCreationInputTokens: total(reported.cache_creation_input_tokens, before.cacheCreationInputTokens),
+    cacheCreation5mInputTokens: total(written.ephemeral_5m_input_tokens, before.cacheCreation5mInputTokens),
+    cacheCreation1hInputTokens: total(written.ephemeral_1h_input_tokens, before.cacheCreation1hInputTokens),
+    webSearchRequests: total(server.web_search_requests, before.webSearchRequests),
+    webFetchRequests: total(server.web_fetch_requests, before.webFetchRequests),
   }
 }

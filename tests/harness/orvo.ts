@@ -19,6 +19,8 @@ export interface Orvo {
   printed(): string
   /** Asks it to quit, as a person would, and answers its exit code; null when it had to be killed. */
   quit(): Promise<number | null>
+  /** The same for hooks, which want no answer. */
+  end(): Promise<void>
 }
 
 export interface StartOptions {
@@ -32,7 +34,7 @@ const PATIENCE_MS = 60_000
 
 /**
  * Starts the built application without a window, in a home folder of its own, and waits for its interface.
- * Follow it with `onTestFinished(orvo.quit)` or `afterAll(orvo.quit)`.
+ * Follow it with `onTestFinished(orvo.end)` or `afterAll(orvo.end)`.
  */
 export async function startOrvo({ home, env = {}, args = [] }: StartOptions = {}): Promise<Orvo> {
   const folder = home ?? mkdtempSync(join(tmpdir(), 'orvo-home-'))
@@ -80,7 +82,15 @@ export async function startOrvo({ home, env = {}, args = [] }: StartOptions = {}
     const page = await wait('its interface', () =>
       pages().find(page => page.url().startsWith('https://app/')),
     )
-    return { page, pages, root, pid: app.pid ?? 0, printed: () => printed, quit }
+    return {
+      page,
+      pages,
+      root,
+      pid: app.pid ?? 0,
+      printed: () => printed,
+      quit,
+      end: async () => void (await quit()),
+    }
   } catch (error) {
     await quit()
     throw error

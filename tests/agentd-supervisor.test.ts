@@ -82,6 +82,8 @@ test('a killed daemon comes back, and the threads it was working on are named un
   supervisor.noteTurnEnded('c')
   for (const resumed of ['a', 'b']) {
     const started = readies.length
+    // Stopped, so that it cannot answer before it is killed.
+    process.kill(pids.at(-1) as number, 'SIGSTOP')
     const waiting = client.request('policy/reload', {})
     supervisor.crash()
     await expect(waiting).rejects.toThrow('The agent runtime exited while work was in flight.')

@@ -30,7 +30,8 @@ function startedBy(parent: number, running = runningProcesses()): Process[] {
     .flatMap(child => [child, ...startedBy(child.pid, running)])
 }
 
-const daemonsOf = (pid: number) => startedBy(pid).filter(({ command }) => command.includes('agentd/index.js'))
+const daemonsOf = (pid: number) =>
+  startedBy(pid).filter(({ command }) => command.startsWith('Orvo Agent Runtime'))
 
 const stillRunning = (processes: Process[]) => {
   const running = new Set(runningProcesses().map(({ pid }) => pid))

@@ -9,62 +9,58 @@ import { fileURLToPath } from 'node:url'
 const root = fileURLToPath(new URL('..', import.meta.url))
 
 export function setUp() {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) {
-    stop(`Orvo needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
+  try {
+    checkNode()
+    installPrograms()
+    installPackages()
+  } catch (error) {
+    // What goes wrong here is for the person to mend; a stack trace would only hide how.
+    console.error(`\n${error.message}`)
+    process.exit(1)
   }
-  installPrograms()
-  installPackages()
 }
 
-/** Ends without a stack trace: what goes wrong here is for the person to mend. */
-function stop(reason) {
-  console.error(`\n${reason}`)
-  process.exit(1)
-}
-
-function isOnPath(program) {
-  return (process.env.PATH ?? '').split(delimiter).some(folder => isExecutable(join(folder, program)))
-}
-
-/** Installs Debian packages when we may, else names the command that does. */
-export function installDebianPackages(names) {
-  const install = ['install', '-y', ...names]
-  if (!isOnPath('apt-get')) stop(`Orvo needs ${names.join(', ')}. Install them, then try again.`)
+/** Takes the Debian package of each program. Installs what is not there, or fails naming the command that does. */
+export function installMissing(packages) {
+  const missing = Object.keys(packages).filter(program => !isOnPath(program))
+  if (missing.length === 0) return
+  const names = missing.map(program => packages[program])
+  const wish = `Orvo needs ${names.join(', ')}.`
+  if (!isOnPath('apt-get')) throw new Error(`${wish} Install what is missing, then try again.`)
   if (process.getuid() !== 0) {
-    stop(
-      `Orvo needs ${names.join(', ')}. Run this once, then try again:\n\n  sudo apt-get update && sudo apt-get ${install.join(' ')}`,
-    )
+    const command = `sudo apt-get update && sudo apt-get install -y ${names.join(' ')}`
+    throw new Error(`${wish} Run this once, then try again:\n\n  ${command}`)
   }
   console.log(`Installing ${names.join(', ')} ...`)
   // A new machine has no package lists yet.
   run('apt-get', ['update', '-q'])
-  run('apt-get', ['-q', ...install], { DEBIAN_FRONTEND: 'noninteractive' })
+  run('apt-get', ['install', '-q', '-y', ...names])
+}
+
+function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19)) {
+    throw new Error(`Orvo needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
+  }
 }
 
 function installPrograms() {
+  const hasEngine = process.env.ORVO_BROWSER || engines().some(isOnPath)
   if (process.platform === 'darwin') {
-    const chrome = ['Google Chrome', 'Chromium'].some(name => existsSync(`/Applications/${name}.app`))
-    if (!chrome && !process.env.ORVO_BROWSER) {
-      stop('Orvo needs Google Chrome. Install it, or name another Chromium in ORVO_BROWSER, then try again.')
-    }
-    return
+    if (hasEngine) return
+    throw new Error('Orvo needs Google Chrome. Install it, or name another Chromium in ORVO_BROWSER.')
   }
-  const missing = []
-  const engines = ['chromium', 'chromium-browser', 'google-chrome']
-  if (!process.env.ORVO_BROWSER && !engines.some(isOnPath)) missing.push('chromium')
-  if (!isOnPath('bwrap')) missing.push('bubblewrap')
-  // better-sqlite3 is compiled when it is installed.
-  if (!packagesAreInstalled()) {
-    for (const [program, name] of [
-      ['python3', 'python3'],
-      ['make', 'make'],
-      ['g++', 'g++'],
-    ]) {
-      if (!isOnPath(program)) missing.push(name)
-    }
-  }
-  if (missing.length > 0) installDebianPackages(missing)
+  installMissing({
+    bwrap: 'bubblewrap',
+    ...(!hasEngine && { chromium: 'chromium' }),
+    // better-sqlite3 is compiled when it is installed.
+    ...(!packagesAreInstalled() && { python3: 'python3', make: 'make', 'g++': 'g++' }),
+  })
+}
+
+function engines() {
+  if (process.platform !== 'darwin') return ['chromium', 'chromium-browser', 'google-chrome']
+  return ['Google Chrome', 'Chromium'].map(name => `/Applications/${name}.app/Contents/MacOS/${name}`)
 }
 
 function installPackages() {
@@ -101,13 +97,9 @@ function databaseOpens() {
   }
 }
 
-function run(program, args, env = {}) {
-  const { status, error } = spawnSync(program, args, {
-    cwd: root,
-    env: { ...process.env, ...env },
-    stdio: ['ignore', 'inherit', 'inherit'],
-  })
-  if (status !== 0) stop(`"${program} ${args.join(' ')}" failed${error ? `: ${error.message}` : ''}.`)
+function isOnPath(program) {
+  const folders = program.startsWith('/') ? [''] : (process.env.PATH ?? '').split(delimiter)
+  return folders.some(folder => isExecutable(join(folder, program)))
 }
 
 function isExecutable(file) {
@@ -116,5 +108,17 @@ function isExecutable(file) {
     return true
   } catch {
     return false
+  }
+}
+
+function run(program, args) {
+  const { status, error } = spawnSync(program, args, {
+    cwd: root,
+    // Debian's packages would ask questions otherwise.
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    stdio: ['ignore', 'inherit', 'inherit'],
+  })
+  if (status !== 0) {
+    throw new Error(`"${program} ${args.join(' ')}" failed${error ? `: ${error.message}` : ''}.`)
   }
 }

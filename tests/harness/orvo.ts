@@ -17,7 +17,9 @@ export interface Orvo {
   readonly pid: number
   /** What the application has printed so far. */
   printed(): string
-  /** Asks it to quit, as a person would, and answers its exit code; null when it had to be killed. */
+  /** Its exit code, once it has ended; null when it was killed. */
+  readonly exited: Promise<number | null>
+  /** Asks it to quit and kills it if it does not. Answers as `exited` does. */
   quit(): Promise<number | null>
   /** The same for hooks, which want no answer. */
   end(): Promise<void>
@@ -52,15 +54,15 @@ export async function startOrvo({ home, env = {}, args = [] }: StartOptions = {}
       printed += text
     })
   }
-  const exited = once(app, 'exit')
+  const exited = once(app, 'exit').then(([code]): number | null => code)
 
   async function quit(): Promise<number | null> {
     app.kill('SIGTERM')
-    await Promise.race([exited, sleep(PATIENCE_MS / 2, undefined, { ref: false })])
+    await Promise.race([exited, sleep(PATIENCE_MS / 4, undefined, { ref: false })])
     app.kill('SIGKILL')
-    await exited
+    const code = await exited
     if (!home) rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
-    return app.exitCode
+    return code
   }
 
   /** Asks again and again until there is an answer. */
@@ -88,6 +90,7 @@ export async function startOrvo({ home, env = {}, args = [] }: StartOptions = {}
       root,
       pid: app.pid ?? 0,
       printed: () => printed,
+      exited,
       quit,
       end: async () => void (await quit()),
     }

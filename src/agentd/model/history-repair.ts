@@ -26,16 +26,17 @@ export function reconcileProviderInput(
 }
 
 const toolCalls = (content: readonly ProviderBlock[]): string[] =>
-  content.flatMap(({ type, id }) => (type === 'tool_use' ? text(id) || [] : []))
+  content.filter(({ type, id }) => type === 'tool_use' && id).map(({ id }) => text(id))
 
 /**
  * The history as the provider accepts it: one message that it refuses would fail every later turn of the thread.
  * What has no fault passes as it is, so that the provider's cache holds.
  */
 export function repairHistory(history: readonly ProviderMessage[]): ProviderMessage[] {
-  const answered = new Set(history.flatMap(({ content }) => content.map(block => block.tool_use_id)))
+  const answered = new Set<unknown>()
+  for (const { content } of history) for (const block of content) answered.add(block.tool_use_id)
   const lastSpoken = history.findLastIndex(({ content }) =>
-    content.some(block => block.type !== 'tool_result'),
+    content.some(({ type }) => type !== 'tool_result'),
   )
   const accepted: ProviderMessage[] = []
   let owed: ProviderBlock[] = []
@@ -49,7 +50,9 @@ export function repairHistory(history: readonly ProviderMessage[]): ProviderMess
     if (kept.length === 0 || (accepted.length === 0 && role === 'assistant')) continue
     if (role === 'assistant' && owed.length > 0) accepted.push({ role: 'user', content: owed })
     accepted.push({ role, content: role === 'user' ? [...owed, ...kept] : kept })
-    owed = toolCalls(kept).flatMap(id => (answered.has(id) ? [] : unfinishedToolResult(id)))
+    owed = toolCalls(kept)
+      .filter(id => !answered.has(id))
+      .map(unfinishedToolResult)
   }
   if (owed.length > 0) accepted.push({ role: 'user', content: owed })
   return accepted

@@ -1,3 +1,7 @@
+import type {
+  BetaTextBlockParam,
+  MessageCreateParamsStreaming,
+} from '@anthropic-ai/sdk/resources/beta/messages'
 import { BETAS, type EffortLevel, MIN_TASK_BUDGET, type ModelRoute } from '../../shared/model-routes.ts'
 import type { ProviderMessage } from '../contracts.ts'
 import {
@@ -8,6 +12,13 @@ import {
   type ToolDefinition,
 } from './cache-discipline.ts'
 import { repairHistory } from './history-repair.ts'
+
+/** What the main process completes before the provider sees it: the task budget, and the files in messages. */
+type ProviderRequest = Omit<MessageCreateParamsStreaming, 'messages' | 'output_config' | 'tools'> & {
+  messages: ProviderMessage[]
+  output_config: ReturnType<typeof buildOutputConfig>
+  tools?: (ToolDefinition | ServerTool)[]
+}
 
 export interface MessagesBodyInput {
   model: string
@@ -35,9 +46,9 @@ export function buildMessagesBody(input: MessagesBodyInput) {
     context_management: { edits: [{ type: 'compact_20260112' }, { type: 'clear_tool_uses_20250919' }] },
     system: systemBlocks(input.systemBase, input.systemDeveloper),
     tools: [...serializeTools(input.tools), ...serializeServerTools(input.serverTools ?? [])],
-    messages: repairHistory(input.messages).map(sendable),
+    messages: repairHistory(input.messages),
     stream: true,
-  }
+  } satisfies ProviderRequest
 }
 
 export interface WorkerBodyInput {
@@ -56,9 +67,9 @@ export function buildWorkerBody({ model, maxTokens, effort, system, messages }: 
     max_tokens: maxTokens,
     output_config: { effort },
     system: systemBlocks(system),
-    messages: messages.map(sendable),
+    messages: messages.map(({ role, content }) => ({ role, content })),
     stream: true,
-  }
+  } satisfies ProviderRequest
 }
 
 export function buildOutputConfig(effort: EffortLevel, taskBudget?: number) {
@@ -67,11 +78,11 @@ export function buildOutputConfig(effort: EffortLevel, taskBudget?: number) {
 }
 
 /** The provider keeps everything up to the marked block, so the mark is on the last one. */
-function systemBlocks(...texts: (string | undefined)[]) {
-  const blocks = texts.filter(text => text).map(text => ({ type: 'text', text }))
-  return blocks.map((block, at) =>
-    at === blocks.length - 1 ? { ...block, cache_control: { type: 'ephemeral' } } : block,
-  )
+function systemBlocks(base: string, developer?: string): BetaTextBlockParam[] {
+  const cache_control = { type: 'ephemeral' } as const
+  if (!developer) return [{ type: 'text', text: base, cache_control }]
+  return [
+    { type: 'text', text: base },
+    { type: 'text', text: developer, cache_control },
+  ]
 }
-
-const sendable = ({ role, content }: ProviderMessage) => ({ role, content })

@@ -71,7 +71,7 @@ export class StreamConsumer {
         }
         break
       case 'content_block_delta':
-        if (typeof index === 'number') this.#foldDelta(index, record(members.delta))
+        if (typeof index === 'number' && members.delta) this.#foldDelta(index, record(members.delta))
         break
       case 'content_block_stop':
         if (typeof index === 'number') {

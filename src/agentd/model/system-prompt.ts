@@ -58,9 +58,9 @@ export interface DeveloperTexts {
   /** The host's, for every thread. */
   baseInstructions: string
   /** The person's own standing instructions. */
-  developerInstructions?: string | undefined
+  developerInstructions?: string
   /** Of a mission only. */
-  missionInstructions?: string | undefined
+  missionInstructions?: string
 }
 
 /**

@@ -29,7 +29,8 @@ while (existsSync('life' + life)) life++
 mkdirSync('life' + life)
 if (life <= ${times}) process.exit(1)
 process.on('message', text => {
-  const { id } = JSON.parse(text)
+  const { id, method } = JSON.parse(text)
+  if (method === 'shutdown') process.exit()
   if (id) process.send(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: '2.0' } }))
 })`
 

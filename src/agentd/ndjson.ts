@@ -1,6 +1,6 @@
 import { RpcError, type RpcErrorCode, type RpcFrame } from '../shared/rpc.ts'
 
-export const MAX_FRAME_BYTES = 16 * 1024 * 1024
+const MAX_FRAME_BYTES = 16 * 1024 * 1024
 
 const LINE_FEED = 10
 const CARRIAGE_RETURN = 13

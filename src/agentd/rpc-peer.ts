@@ -18,7 +18,7 @@ import {
 import type { HostLink } from './contracts.ts'
 import { type DecodeResult, encodeFrame, NdjsonDecoder } from './ndjson.ts'
 
-export const DEFAULT_REQUEST_TIMEOUT_MS = 120_000
+const DEFAULT_REQUEST_TIMEOUT_MS = 120_000
 
 /** Where frames go; each text is one whole frame. */
 export interface PeerTransport {

@@ -22,7 +22,7 @@ import { redactForLog } from '../log/redact.ts'
 import { type AgentdTransport, AgentdUnavailableError } from './agentd-transport.ts'
 import { CLIENT_CAPABILITIES, type HostHandlers, missingCapabilityHandlers } from './client-capabilities.ts'
 
-export const DEFAULT_REQUEST_TIMEOUT_MS = 120_000
+const DEFAULT_REQUEST_TIMEOUT_MS = 120_000
 
 export type AgentLog = (record: { event: string; [field: string]: unknown }) => void
 

@@ -148,9 +148,9 @@ export class UtilityAgentdSupervisor {
       throw error
     }
     log({ event: 'agentd_started', pid: child.pid, restart })
-    const recoversStart = this.#startFailed
+    const resumableThreadIds = this.resumableThreadIds()
+    await onReady({ restart, recoversStart: this.#startFailed, resumableThreadIds })
     this.#startFailed = false
-    await onReady({ restart, recoversStart, resumableThreadIds: this.resumableThreadIds() })
     // One that ended again meanwhile belongs to the same run of restarts.
     if (this.#child === child) this.#restarts = 0
   }

@@ -14,7 +14,7 @@ export const CLIENT_CAPABILITIES: ClientCapabilities = {
 }
 
 /** What the daemon will ask for once it has been told of a capability. */
-export const CAPABILITY_REQUIRED_METHODS = {
+const CAPABILITY_REQUIRED_METHODS = {
   always: ['audit/append', 'browser/requestTakeover'],
   approvals: [
     'item/commandExecution/requestApproval',

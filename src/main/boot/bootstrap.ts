@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Platform, Window } from '../../platform/contract.ts'
+import type { Page, Platform } from '../../platform/contract.ts'
 import type { AppInfo } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { appRouter } from '../ipc/app-router.ts'
@@ -48,7 +48,7 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
     developerTools: !app.packaged,
   })
   opening.catch(() => {}) // The phase that waits for it reports the failure.
-  let window: Window | undefined
+  const appPages = new Set<Page>()
 
   const origin = rendererOrigin(app.packaged)
   const { runtime, detachProcedures } = await phases.run('ipc-install', 'unknown', () => {
@@ -62,7 +62,7 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
       messages,
       router: appRouter,
       createContext: ({ senderFrameUrl }) => ({ senderFrameUrl, services: runtime.services }),
-      validateSender: sender => validateSender(sender, { isAppPage: page => page === window?.page, origin }),
+      validateSender: sender => validateSender(sender, { isAppPage: page => appPages.has(page), origin }),
       onSenderRejected: reason => log.warn('ipc.sender_rejected', { reason }),
       onError: (error, path) => log.error('ipc.procedure_failed', error, { path }),
     })
@@ -73,10 +73,10 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
     return registerAppSchemeHandler(scheme, built('renderer'))
   })
 
-  const main = await phases.run('window-create', 'window-create-failed', () => opening)
-  window = main
+  const window = await phases.run('window-create', 'window-create-failed', () => opening)
+  appPages.add(window.page)
   await phases.run('window-ready-to-show', 'window-create-failed', () =>
-    loadRenderer(main, rendererEntryUrl(app.packaged), { focus: app.packaged }),
+    loadRenderer(window, rendererEntryUrl(app.packaged), { focus: app.packaged }),
   )
   await phases.optional('agentd-spawn', () => runtime.start())
 

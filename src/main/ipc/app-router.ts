@@ -3,4 +3,3 @@ import { systemRouter } from './system-router.ts'
 
 /** Every procedure the page can call, by its dotted path. */
 export const appRouter = router({ system: systemRouter })
-export type AppRouter = typeof appRouter

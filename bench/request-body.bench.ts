@@ -44,5 +44,5 @@ await compare({
       }),
     ),
   baseline: () => encoded(() => messages),
-  target: { times: 1.5 },
+  target: { times: 2 },
 })

@@ -58,7 +58,7 @@ export function serializeServerTools(tools: readonly ServerTool[]): ServerTool[]
 }
 
 /** A copy whose objects have their keys in code-unit order at every depth. */
-export function sortKeysDeep<T>(value: T): T {
+function sortKeysDeep<T>(value: T): T {
   if (Array.isArray(value)) return value.map(sortKeysDeep) as T
   if (typeof value !== 'object' || value === null) return value
   const members = value as Record<string, unknown>

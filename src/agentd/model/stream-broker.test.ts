@@ -1,35 +1,43 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ModelStreamBroker, ModelStreamError } from './stream-broker.ts'
+import { RpcPeer } from '../rpc-peer.ts'
+import { ModelStreamError, serveModelStreams } from './stream-broker.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+/** The daemon's end of the link, with `send` for what the main process says of a stream. */
 function open() {
-  const broker = new ModelStreamBroker()
+  const peer = new RpcPeer({ write: () => {} })
+  const send = (what: 'event' | 'error' | 'end', streamId: string, members: object = {}) =>
+    peer.ingest(
+      Buffer.from(
+        `${JSON.stringify({ jsonrpc: '2.0', method: `model/stream/${what}`, params: { streamId, ...members } })}\n`,
+      ),
+    )
   const heard: unknown[] = []
-  return { broker, heard, hear: (event: unknown) => void heard.push(event) }
+  return { broker: serveModelStreams(peer), send, heard, hear: (event: unknown) => void heard.push(event) }
 }
 
 test('hands over in order what came before anybody listened, and nothing past the end', async () => {
-  const { broker, heard, hear } = open()
-  broker.dispatchEvent('s', 1)
-  broker.dispatchEvent('s', 2)
-  broker.dispatchEnd('s')
-  broker.dispatchEvent('s', 3)
+  const { broker, send, heard, hear } = open()
+  send('event', 's', { event: 1 })
+  send('event', 's', { event: 2 })
+  send('end', 's')
+  send('event', 's', { event: 3 })
   await broker.consume('s', hear)
-  broker.dispatchEvent('s', 4)
+  send('event', 's', { event: 4 })
   expect(heard).toEqual([1, 2])
   expect(vi.getTimerCount()).toBe(0)
 })
 
 test('two streams at a time do not mix', async () => {
-  const { broker, heard, hear } = open()
+  const { broker, send, heard, hear } = open()
   const a = broker.consume('a', hear)
   const b = broker.consume('b', event => hear(`b${event}`))
-  broker.dispatchEvent('b', 1)
-  broker.dispatchEvent('a', 2)
-  broker.dispatchError('b', 'Busy.', 529)
-  broker.dispatchEnd('a')
+  send('event', 'b', { event: 1 })
+  send('event', 'a', { event: 2 })
+  send('error', 'b', { message: 'Busy.', status: 529 })
+  send('end', 'a')
   await a
   await expect(b).rejects.toThrow(new ModelStreamError('Busy.', 529))
   await expect(b).rejects.toMatchObject({ name: 'ModelStreamError', status: 529 })
@@ -37,46 +45,46 @@ test('two streams at a time do not mix', async () => {
 })
 
 test('gives up on a stream that falls silent, counted from its last frame', async () => {
-  const { broker, heard, hear } = open()
+  const { broker, send, heard, hear } = open()
   const stream = broker.consume('s', hear)
   const gaveUp = expect(stream).rejects.toThrow('model stream s went idle')
   vi.advanceTimersByTime(100_000)
-  broker.dispatchEvent('s', 1)
+  send('event', 's', { event: 1 })
   vi.advanceTimersByTime(179_999)
-  broker.dispatchEvent('s', 2)
+  send('event', 's', { event: 2 })
   vi.advanceTimersByTime(180_000)
   await gaveUp
   expect(heard).toEqual([1, 2])
 })
 
 test('a cancelled stream ends at once, and its late frames are not kept', async () => {
-  const { broker, heard, hear } = open()
+  const { broker, send, heard, hear } = open()
   const turn = new AbortController()
   const stream = broker.consume('s', hear, { signal: turn.signal })
   turn.abort()
   await expect(stream).rejects.toThrow('model stream s aborted')
-  broker.dispatchError('s', 'the turn was interrupted')
+  send('error', 's', { message: 'the turn was interrupted' })
   expect(vi.getTimerCount()).toBe(0)
 
-  broker.dispatchEvent('t', 1)
+  send('event', 't', { event: 1 })
   await expect(broker.consume('t', hear, { signal: turn.signal })).rejects.toThrow('model stream t aborted')
   expect(heard).toEqual([])
 })
 
 test('a failing listener ends its stream with its own failure', async () => {
-  const { broker } = open()
+  const { broker, send } = open()
   const stream = broker.consume('s', () => {
     throw new Error('disk full')
   })
-  broker.dispatchEvent('s', 1)
+  send('event', 's', { event: 1 })
   await expect(stream).rejects.toThrow('disk full')
 })
 
 test('forgets a stream that nobody claims', () => {
-  const { broker, heard, hear } = open()
-  broker.dispatchEvent('s', 1)
+  const { broker, send, heard, hear } = open()
+  send('event', 's', { event: 1 })
   vi.advanceTimersByTime(60_000)
-  broker.dispatchEvent('s', 2)
+  send('event', 's', { event: 2 })
   expect(vi.getTimerCount()).toBe(0)
   void broker.consume('s', hear)
   expect(heard).toEqual([])

@@ -101,6 +101,10 @@ const contents: Record<string, [unknown[], Partial<ProviderBlock>[]]> = {
     ],
     [{ type: 'compaction', content: 'So far.', encrypted_content: 'sealed' }],
   ],
+  'keeps tool input that is no object, since the provider would not take it back': [
+    [start(0, { type: 'tool_use', id: 'c' }), delta(0, 'input_json_delta', { partial_json: '["a"]' })],
+    [{ type: 'tool_use', id: 'c', input: { __unparsed_input__: '["a"]' } }],
+  ],
   'keeps tool input that was cut off': [
     [start(0, { type: 'tool_use', id: 'c' }), delta(0, 'input_json_delta', { partial_json: '{"path":"a' })],
     [{ type: 'tool_use', id: 'c', input: { __unparsed_input__: '{"path":"a' } }],

@@ -127,30 +127,30 @@ export class StreamConsumer {
   #foldDelta(index: number, delta: Members): void {
     const block = this.#blocks.get(index) ?? this.#startBlock(index, {})
     const { onTextDelta, onThinkingDelta, onToolInputDelta } = this.#callbacks
-    const take = (pieces: string[], piece: string, tell?: (piece: string, index: number) => void) => {
+    const take = (pieces: string[], member: string, tell?: (piece: string, index: number) => void) => {
+      const piece = text(delta[member])
       pieces.push(piece)
       if (piece) tell?.(piece, index)
     }
-    const { type, ...members } = delta
-    switch (type as BetaRawContentBlockDelta['type']) {
+    switch (delta.type as BetaRawContentBlockDelta['type']) {
       case 'text_delta':
-        take(block.text, text(members.text), onTextDelta)
+        take(block.text, 'text', onTextDelta)
         break
       case 'thinking_delta':
-        take(block.thinking, text(members.thinking), onThinkingDelta)
+        take(block.thinking, 'thinking', onThinkingDelta)
         break
       case 'signature_delta':
-        take(block.signature, text(members.signature))
+        take(block.signature, 'signature')
         break
       case 'input_json_delta':
-        take(block.input, text(members.partial_json), onToolInputDelta)
+        take(block.input, 'partial_json', onToolInputDelta)
         break
       case 'citations_delta':
-        if (members.citation !== undefined) block.citations.push(members.citation)
+        if (delta.citation !== undefined) block.citations.push(delta.citation)
         break
       case 'compaction_delta':
         // The summary and its sealed twin go back word for word, or every later request pays for a new one.
-        Object.assign(block.raw, members)
+        Object.assign(block.raw, delta, { type: block.raw.type })
     }
   }
 
@@ -173,14 +173,19 @@ function wholeBlock({ raw, text, thinking, signature, input, citations }: OpenBl
   }
 }
 
-/** Input that was cut off reaches the tool's own check, which tells the model. */
-function parseInput(json: string): unknown {
+/**
+ * Input that was cut off, or that is no object, reaches the tool's own check, which tells the model. The provider
+ * takes back objects only.
+ */
+function parseInput(json: string): Members {
   if (!json.trim()) return {}
   try {
-    return JSON.parse(json)
+    const input: unknown = JSON.parse(json)
+    if (record(input) === input) return record(input)
   } catch {
-    return { __unparsed_input__: json }
+    // Not JSON: handed on as it came, like everything else that is no object.
   }
+  return { __unparsed_input__: json }
 }
 
 /** The provider reports running totals, so each counter replaces its earlier value. */

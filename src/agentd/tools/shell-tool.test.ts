@@ -26,8 +26,7 @@ function open(config: Partial<ExecutionConfig> = {}, answer = ALLOWED) {
       return answer
     },
     run: commandRunner(new ProcessGroupRegistry(join(thread.base, 'runtime'))),
-    interceptPatch: command => (command.startsWith('*** Begin Patch') ? command : undefined),
-    applyPatch: async ({ input, callId }) => ({ success: true, text: `${callId}: ${input.patch}` }),
+    executePatchTool: async ({ input, callId }) => ({ success: true, text: `${callId}: ${input.patch}` }),
   })
   const shell = (input: ShellCommandArgs, call: Partial<ToolCall<ShellCommandArgs>> = {}) =>
     execute({ ...thread.call(input), ...call })

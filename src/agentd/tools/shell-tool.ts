@@ -2,6 +2,8 @@ import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { CommandExecutionItem, SandboxDecision } from '../../shared/thread-items.ts'
 import { boundUtf8 } from '../bound-utf8.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
+import { interceptHeredocPatch } from '../editing/heredoc-patch.ts'
+import type { ApplyPatchArgs } from '../editing/patch-tool.ts'
 import { classifyCall } from '../safety/classifier.ts'
 import { toolContext } from '../safety/tool-context.ts'
 import type { RunCommand } from './command-runner.ts'
@@ -20,15 +22,13 @@ export interface ShellServices {
   store: ThreadStore
   authorize: Authorize
   run: RunCommand
-  /** The patch in a command line that only carries one to the patch tool. */
-  interceptPatch(command: string): string | undefined
-  applyPatch(call: ToolCall<{ patch: string }>): Promise<ToolResult>
+  executePatchTool(call: ToolCall<ApplyPatchArgs>): Promise<ToolResult>
 }
 
 export function shellTool(
   services: ShellServices,
 ): (call: ToolCall<ShellCommandArgs>) => Promise<ToolResult> {
-  const { store, authorize, run } = services
+  const { store, authorize, run, executePatchTool } = services
 
   return async function executeShellTool(call) {
     const { state, turn, callId, signal } = call
@@ -37,8 +37,8 @@ export function shellTool(
     const startedAt = now()
     const context = await toolContext(state)
     const prepared = await prepareShellCommand(call.input, context)
-    const patch = services.interceptPatch(prepared.command)
-    if (patch !== undefined) return services.applyPatch({ ...call, input: { patch } })
+    const patch = interceptHeredocPatch(prepared.command)
+    if (patch !== undefined) return executePatchTool({ ...call, input: { patch } })
 
     const { command, argvTokens, cwd, readPaths, writePaths, wantsNetwork } = prepared
     const classification = classifyCall({

@@ -1,0 +1,32 @@
+import { spawnSync } from 'node:child_process'
+import { resolve } from 'node:path'
+import { PathGuard } from '../src/agentd/safety/path-guard.ts'
+import { SKIPPED_DIRECTORIES } from '../src/agentd/tools/list-dir.ts'
+import { searchTool } from '../src/agentd/tools/search.ts'
+import { compare } from './runner.ts'
+
+// The packages of this repository: thousands of source files that are there on every machine.
+const cwd = resolve('node_modules')
+const PATTERN = 'createServer\\w*Sync'
+const policy = { readableRoots: [cwd], writableRoots: [], readDenylist: [] }
+const context = { cwd, policy, guard: new PathGuard(policy) }
+const skipped = [...SKIPPED_DIRECTORIES].flatMap(name => ['-g', `!${name}`])
+
+if (spawnSync('rg', ['--version']).error) {
+  console.log('ripgrep is the baseline: apt-get install ripgrep')
+  process.exit(1)
+}
+await compare({
+  what: 'searching a source tree for a pattern that is not there, against ripgrep on one core',
+  async ours() {
+    const started = performance.now()
+    await searchTool({ pattern: PATTERN }, context)
+    return performance.now() - started
+  },
+  async baseline() {
+    const started = performance.now()
+    spawnSync('rg', ['-j1', '--no-ignore', '--hidden', ...skipped, PATTERN, cwd])
+    return performance.now() - started
+  },
+  target: { times: 10 },
+})

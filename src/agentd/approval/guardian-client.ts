@@ -99,7 +99,7 @@ const verdictOf = ({ riskLevel, outcome, rationale }: GuardianOutput, cached: bo
 })
 
 /** The object in an answer that is nothing else, or that the model put into a code block. */
-export function extractJson(text: string): unknown {
+function extractJson(text: string): unknown {
   const trimmed = text.trim()
   if (trimmed.startsWith('{')) return JSON.parse(trimmed)
   const [, fenced] = /```(?:json)?\s*(\{.*?\})\s*```/s.exec(trimmed) ?? []

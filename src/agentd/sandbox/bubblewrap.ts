@@ -50,6 +50,8 @@ export const bubblewrap: Confinement = {
       ...['--remount-ro', '/'],
       ...['--chdir', bytes(policy.cwd)],
     ]
+    // Options are told apart by it: within a path it would begin an option of the agent's making.
+    if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
     return {
       // bwrap has to outlive SIGTERM, so that the command can use its grace.
       file: ENV,

@@ -32,11 +32,11 @@ const SEPARATORS: ReadonlySet<string> = new Set([
   'command',
 ])
 
-export const programTokens = (tokens: readonly string[]): string[] =>
+const programTokens = (tokens: readonly string[]): string[] =>
   tokens.filter((token, at) => !SEPARATORS.has(token) && (at === 0 || SEPARATORS.has(tokens[at - 1] ?? '')))
 
 /** The real path of the program that a token starts, or none. */
-export async function resolveProgram(token: string, cwd: string): Promise<string | undefined> {
+async function resolveProgram(token: string, cwd: string): Promise<string | undefined> {
   const candidates = token.includes('/')
     ? [resolve(cwd, token)]
     : CURATED_PATH.split(':').map(folder => `${folder}/${token}`)

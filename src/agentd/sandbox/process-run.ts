@@ -35,7 +35,7 @@ export interface ProcessOutcome {
   pgid: number | null
 }
 
-export const DEFAULT_MAX_OUTPUT_BYTES = 256 * 1024
+const DEFAULT_MAX_OUTPUT_BYTES = 256 * 1024
 
 const TIMEOUT_GRACE_MS = 1000
 const ABORT_GRACE_MS = 250

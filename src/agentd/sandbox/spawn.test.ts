@@ -163,6 +163,11 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     await expect(run('ls', { cwd: root, writableRoots: [root] })).rejects.toThrow('Commands cannot run in')
   })
 
+  test('a path cannot carry an option of its own', async () => {
+    const cwd = `${workspace}/sub\0--bind\0/\0/all`
+    await expect(run('ls /all', { cwd })).rejects.toThrow('A path cannot hold a zero byte.')
+  })
+
   test.each([
     ['holds the temporary files', () => tmpdir()],
     ['is denied itself', () => join(workspace, 'ud')],

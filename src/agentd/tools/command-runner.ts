@@ -69,7 +69,7 @@ function whyNothingRan(error: unknown): string {
 }
 
 /** What the model reads of a command that ran. */
-export function renderResult(result: SpawnResult): string {
+function renderResult(result: SpawnResult): string {
   const { timedOut, interrupted, exitCode, stdoutTail, stderrTail, violations } = result
   const lines = [`exit code: ${exitCode ?? 'killed'}`]
   if (interrupted) lines.unshift('The command was stopped because the run was interrupted.')

@@ -10,7 +10,7 @@ import type { RunCommand } from './command-runner.ts'
 import { type PreparedCommand, prepareShellCommand, type ShellCommandArgs } from './shell-command.ts'
 
 /** What a mission keeps free before its turn must end, to report where it stands. */
-export const MISSION_CHECKPOINT_RESERVE_MS = 60_000
+const MISSION_CHECKPOINT_RESERVE_MS = 60_000
 
 /** Of each stream, this much stays on the item. */
 const ITEM_TAIL_BYTES = 256 * 1024

@@ -1,0 +1,291 @@
+import { mkdir, readdir, readFile, realpath, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { replaceFile } from '../../node/replace-file.ts'
+import { BRAND } from '../../shared/brand.ts'
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import type { UndoResult } from '../../shared/threads.ts'
+import { errMessage } from '../rpc-peer.ts'
+import { contains } from '../safety/path-guard.ts'
+import {
+  type ChangeSetRecord,
+  type ChangeSetState,
+  decode,
+  isUnfinished,
+  type MaterializedChange,
+  parseRecord,
+  type StoredChange,
+  sha256,
+  storeChange,
+  type Version,
+} from './change-set.ts'
+import { DisplacedTargetError, readRegularFile, remakeFolder, writeVersion } from './target-files.ts'
+
+const MAX_CHANGE_SETS_PER_WORKSPACE = 20
+const MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000
+const MAX_JOURNAL_BYTES_PER_WORKSPACE = 100 * 1024 * 1024
+
+export interface CommitResult {
+  changeSetId: string
+  paths: string[]
+}
+
+/** What pruning and recovery look for; a record itself holds whole files. */
+type Summary = Pick<ChangeSetRecord, 'workspace' | 'createdAt' | 'state'> & { bytes: number }
+
+/**
+ * Makes every patch all or nothing, and undoable. Both versions of all its files are on the disk before the first
+ * file is touched, so whatever interrupts a patch or an undo, the next daemon can finish it from here.
+ */
+export class ChangeJournal {
+  readonly #folder: string
+  /** Patches and undos of all tasks take turns, since they may touch the same files. */
+  #lastTurn: Promise<unknown> = Promise.resolve()
+  #summaries: Promise<Map<string, Summary>> | undefined
+
+  constructor(folder: string) {
+    this.#folder = folder
+  }
+
+  /** Writes all changes, or fails and leaves every file as it was. */
+  commit(
+    workspace: string,
+    turnId: string,
+    callId: string,
+    changes: readonly MaterializedChange[],
+  ): Promise<CommitResult> {
+    return this.#inTurn(async () => {
+      const root = await realpath(workspace)
+      const paths = changes.map(({ path }) => path)
+      assertInside(root, paths)
+      const time = now()
+      const record: ChangeSetRecord = {
+        version: 1,
+        id: uuidv7(time),
+        workspace,
+        turnId,
+        callId,
+        createdAt: time,
+        updatedAt: time,
+        state: 'prepared',
+        changes: changes.map(storeChange),
+      }
+      await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+      await this.#write(record, 'prepared')
+      await this.#write(record, 'committing')
+      await this.#apply(record, root)
+      // What cannot be removed now is tried again after the next patch.
+      await this.#prune(workspace).catch(() => {})
+      return { changeSetId: record.id, paths }
+    })
+  }
+
+  /** Takes a committed change set back, unless one of its files has changed since. */
+  undo(changeSetId: string, workspace: string): Promise<UndoResult> {
+    return this.#inTurn(async () => {
+      const record = await this.#read(changeSetId)
+      if (record?.workspace !== workspace) {
+        return { ok: false, paths: [], message: 'That change set is no longer available.' }
+      }
+      const { state, changes } = record
+      const paths = changes.map(({ path }) => path)
+      if (state === 'undone') return { ok: true, paths, message: 'Those files were already restored.' }
+      if (state !== 'committed') {
+        return { ok: false, paths: [], message: `That change set cannot be undone from state ${state}.` }
+      }
+      // Where the whole workspace is missing, so are its files, and they count as changed.
+      const root = await realpath(workspace).catch(() => workspace)
+      assertInside(root, paths)
+      try {
+        await assertCurrentMatches(changes, 'after', root)
+      } catch {
+        const message = `Undo was refused because one or more files changed after ${BRAND.name} wrote them.`
+        return { ok: false, paths, message }
+      }
+      await this.#write(record, 'undoing')
+      try {
+        await restore(changes, root)
+        await this.#write(record, 'undone')
+      } catch (error) {
+        return { ok: false, paths, message: errMessage(error) }
+      }
+      return {
+        ok: true,
+        paths,
+        message: `Restored ${paths.length} ${paths.length === 1 ? 'file' : 'files'}.`,
+      }
+    })
+  }
+
+  /** Takes back what an earlier daemon left half-done, and answers how many change sets that were. */
+  recoverIncomplete(): Promise<number> {
+    return this.#inTurn(async () => {
+      let finished = 0
+      const failures: unknown[] = []
+      for (const [id, { state }] of await this.#known()) {
+        if (!isUnfinished(state)) continue
+        try {
+          if (await this.#finish(id)) finished++
+        } catch (error) {
+          failures.push(error)
+        }
+      }
+      if (failures.length > 0) throw failures[0]
+      return finished
+    })
+  }
+
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.#lastTurn.then(work)
+    // A failure is told to whoever asked for the work; the next in line only waits for its end.
+    this.#lastTurn = turn.catch(() => {})
+    return turn
+  }
+
+  async #apply(record: ChangeSetRecord, root: string): Promise<void> {
+    try {
+      await assertCurrentMatches(record.changes, 'before', root)
+    } catch (error) {
+      await this.#write(record, 'rolled_back')
+      throw error
+    }
+    try {
+      await inParallel(record.changes, ({ path, after, mode }) =>
+        writeVersion(path, decode(after), mode, root),
+      )
+      await this.#write(record, 'committed')
+    } catch (failure) {
+      try {
+        await restore(record.changes, root)
+        await this.#write(record, 'rolled_back')
+      } catch (error) {
+        const [first, second] = [errMessage(failure), errMessage(error)]
+        throw new Error(`patch commit failed (${first}) and recovery remains pending: ${second}`)
+      }
+      throw failure
+    }
+  }
+
+  async #finish(id: string): Promise<boolean> {
+    const record = await this.#read(id)
+    if (!record) return false
+    const root = await realpath(record.workspace).catch(() => undefined)
+    // A workspace that is not there, as on a disk that is not plugged in, waits for a later start.
+    if (root === undefined) return false
+    await restore(record.changes, root)
+    await this.#write(record, record.state === 'undoing' ? 'undone' : 'rolled_back')
+    return true
+  }
+
+  async #write(record: ChangeSetRecord, state: ChangeSetState): Promise<void> {
+    const known = await this.#known()
+    const text = JSON.stringify({ ...record, state, updatedAt: now() })
+    await replaceFile(this.#file(record.id), text)
+    known.set(record.id, { ...summaryOf(record, text), state })
+  }
+
+  async #read(id: string): Promise<ChangeSetRecord | undefined> {
+    return parseRecord(await this.#text(id))
+  }
+
+  /** Empty, and so no record, when there is none. */
+  async #text(id: string): Promise<string> {
+    return /^[0-9a-f-]{36}$/i.test(id) ? await readFile(this.#file(id), 'utf8').catch(() => '') : ''
+  }
+
+  #file(id: string): string {
+    return join(this.#folder, `${id}.json`)
+  }
+
+  /** Nobody else writes here, so the folder is read only once. */
+  #known(): Promise<Map<string, Summary>> {
+    this.#summaries ??= this.#scan()
+    return this.#summaries
+  }
+
+  async #scan(): Promise<Map<string, Summary>> {
+    const summaries = new Map<string, Summary>()
+    // There is no folder before the first patch.
+    for (const name of await readdir(this.#folder).catch(() => [])) {
+      const id = basename(name, '.json')
+      const text = await this.#text(id)
+      const record = parseRecord(text)
+      if (record) summaries.set(id, summaryOf(record, text))
+    }
+    return summaries
+  }
+
+  async #prune(workspace: string): Promise<void> {
+    const known = await this.#known()
+    const own = [...known].filter(([, summary]) => summary.workspace === workspace)
+    own.sort(([, one], [, other]) => other.createdAt - one.createdAt)
+    const oldest = now() - MAX_AGE_MS
+    let keptBytes = 0
+    for (const [position, [id, { createdAt, state, bytes }]] of own.entries()) {
+      const fits =
+        position < MAX_CHANGE_SETS_PER_WORKSPACE &&
+        createdAt >= oldest &&
+        keptBytes + bytes <= MAX_JOURNAL_BYTES_PER_WORKSPACE
+      if (fits || isUnfinished(state)) {
+        keptBytes += bytes
+      } else {
+        await rm(this.#file(id), { force: true })
+        known.delete(id)
+      }
+    }
+  }
+}
+
+const summaryOf = ({ workspace, createdAt, state }: ChangeSetRecord, text: string): Summary => ({
+  workspace,
+  createdAt,
+  state,
+  bytes: Buffer.byteLength(text),
+})
+
+function assertInside(workspace: string, paths: readonly string[]): void {
+  const outside = paths.find(path => !contains(workspace, path))
+  if (outside !== undefined) {
+    throw new Error(`journal target is outside the selected workspace: ${outside}`)
+  }
+}
+
+/** Fails when a file is not in the version that a patch or an undo starts from. */
+async function assertCurrentMatches(
+  changes: readonly StoredChange[],
+  version: Version,
+  root: string,
+): Promise<void> {
+  await inParallel(changes, async change => {
+    const current = sha256(await readRegularFile(change.path, root))
+    if (current !== change[`${version}Sha256`]) {
+      throw new Error(`${basename(change.path)} changed before the patch could commit`)
+    }
+  })
+}
+
+/** Brings the earlier version back wherever a change still stands; newer work is left alone. */
+async function restore(changes: readonly StoredChange[], root: string): Promise<void> {
+  await inParallel(changes, async ({ path, before, beforeSha256, afterSha256, mode }) => {
+    try {
+      const current = sha256(await readRegularFile(path, root))
+      if (current !== afterSha256 || current === beforeSha256) return
+      if (before !== null) await remakeFolder(path, root)
+      await writeVersion(path, decode(before), mode, root)
+    } catch (error) {
+      if (!(error instanceof DisplacedTargetError)) throw error
+    }
+  })
+}
+
+/** Enough for the disk to flush several files at once, few enough to hold open. */
+const FILES_AT_ONCE = 16
+
+/** Once it fails nothing is under way any more, so that the files can be put back. */
+async function inParallel<T>(items: readonly T[], work: (item: T) => Promise<void>): Promise<void> {
+  const failures: unknown[] = []
+  for (let at = 0; at < items.length; at += FILES_AT_ONCE) {
+    const results = await Promise.allSettled(items.slice(at, at + FILES_AT_ONCE).map(work))
+    failures.push(...results.flatMap(result => (result.status === 'rejected' ? [result.reason] : [])))
+  }
+  if (failures.length > 0) throw failures[0]
+}

@@ -1,0 +1,77 @@
+import { lstat } from 'node:fs/promises'
+import { accepted, type PathAccess } from '../safety/path-guard.ts'
+import type { MaterializedChange } from './change-set.ts'
+import { type PatchHunk, type PatchOperation, PatchParseError } from './patch-grammar.ts'
+import { applyHunks } from './patch-hunks.ts'
+import type { PatchContext } from './patch-plan.ts'
+
+const NEW_FILE_MODE = 0o600
+
+/** Both versions of every file that the operations touch, in their order. Reads files and writes none. */
+export async function materializeChanges(
+  operations: readonly PatchOperation[],
+  context: PatchContext,
+): Promise<MaterializedChange[]> {
+  const changes = new Map<string, MaterializedChange>()
+  for (const operation of operations) {
+    for (const change of await changesOf(operation, context)) {
+      if (changes.has(change.path)) {
+        throw new PatchParseError(`the patch changes ${change.path} more than once`)
+      }
+      changes.set(change.path, change)
+    }
+  }
+  return [...changes.values()]
+}
+
+async function changesOf(operation: PatchOperation, context: PatchContext): Promise<MaterializedChange[]> {
+  if (operation.kind === 'add') {
+    const path = await vacantPath(operation.path, context)
+    return [{ path, before: null, after: Buffer.from(operation.content), mode: NEW_FILE_MODE }]
+  }
+  const { path, bytes: before, mode } = await readTarget(operation.path, context)
+  if (operation.kind === 'delete') return [{ path, before, after: null, mode }]
+  const after = updated(path, before, operation.hunks)
+  if (operation.moveTo === undefined) return [{ path, before, after, mode }]
+  const destination = await vacantPath(operation.moveTo, context)
+  return [
+    { path, before, after: null, mode },
+    { path: destination, before: null, after, mode },
+  ]
+}
+
+/** Where a new file may come to lie: nothing is there, not even a link that leads nowhere. */
+async function vacantPath(candidate: string, context: PatchContext): Promise<string> {
+  const path = await allowedPath(candidate, context, 'write')
+  const isTaken = await lstat(path).then(
+    () => true,
+    () => false,
+  )
+  if (isTaken) throw new PatchParseError(`${path} already exists`)
+  return path
+}
+
+async function readTarget(candidate: string, context: PatchContext) {
+  const { handle, path } = await context.guard.openRead(candidate, context.cwd)
+  try {
+    const bytes = await handle.readFile()
+    if (bytes.includes(0)) throw new PatchParseError(`${path} is binary and cannot be patched`)
+    return { path, bytes, mode: (await handle.stat()).mode }
+  } finally {
+    await handle.close()
+  }
+}
+
+const allowedPath = async (candidate: string, { guard, cwd }: PatchContext, access: PathAccess) =>
+  accepted(await guard.validate(candidate, cwd, access)).path
+
+function updated(path: string, bytes: Buffer, hunks: readonly PatchHunk[]): Buffer {
+  const text = bytes.toString('utf8')
+  // Text in another encoding would be damaged outside the hunks, too.
+  if (!Buffer.from(text).equals(bytes)) throw new PatchParseError(`${path} is binary and cannot be patched`)
+  const endsWithLineFeed = text.endsWith('\n')
+  const lines = applyHunks((endsWithLineFeed ? text.slice(0, -1) : text).split('\n'), hunks)
+  // Without any line left there is none to end.
+  const end = endsWithLineFeed && lines.length > 0 ? '\n' : ''
+  return Buffer.from(lines.join('\n') + end)
+}

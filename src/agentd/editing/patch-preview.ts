@@ -1,0 +1,50 @@
+import type { DiffStat } from '../../shared/thread-items.ts'
+import type { HunkLine, PatchOperation } from './patch-grammar.ts'
+
+const MOST_PREVIEWED_LINES = 400
+
+/**
+ * What the person is shown of a patch. It is made of the patch's text alone, so that it is the same whenever it is
+ * made: the approval is bound to it.
+ */
+export const renderPreview = (operations: readonly PatchOperation[]): string =>
+  operations.flatMap(previewLines).join('\n')
+
+function previewLines(operation: PatchOperation): string[] {
+  switch (operation.kind) {
+    case 'add': {
+      const body = operation.content.split('\n').slice(0, MOST_PREVIEWED_LINES)
+      return [`+++ ${operation.path} (new file)`, ...body.map(line => `+${line}`)]
+    }
+    case 'delete':
+      return [`--- ${operation.path} (deleted)`]
+    case 'update': {
+      const { path, moveTo, hunks } = operation
+      return [
+        moveTo === undefined ? `--- ${path}` : `--- ${path} -> ${moveTo}`,
+        ...hunks.flatMap(({ header, lines }) => [
+          `@@ ${header}`.trimEnd(),
+          ...lines.map(({ op, text }) => op + text),
+        ]),
+      ]
+    }
+  }
+}
+
+export function diffStatOf(operations: readonly PatchOperation[]): DiffStat {
+  const stat: DiffStat = { added: 0, removed: 0 }
+  for (const operation of operations) {
+    if (operation.kind === 'add') {
+      // Every added line ends with a line feed.
+      stat.added += operation.content.split('\n').length - 1
+    } else if (operation.kind === 'delete') {
+      stat.removed += 1
+    } else {
+      const lines = operation.hunks.flatMap(hunk => hunk.lines)
+      const count = (wanted: HunkLine['op']) => lines.filter(({ op }) => op === wanted).length
+      stat.added += count('+')
+      stat.removed += count('-')
+    }
+  }
+  return stat
+}

@@ -1,0 +1,132 @@
+import { basename } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { z } from 'zod'
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import type { FileChangeItem } from '../../shared/thread-items.ts'
+import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
+import { errMessage } from '../rpc-peer.ts'
+import { classifyCall } from '../safety/classifier.ts'
+import { toolContext } from '../safety/tool-context.ts'
+import type { ChangeJournal, CommitResult } from './change-journal.ts'
+import type { MaterializedChange } from './change-set.ts'
+import { materializeChanges } from './materialize-changes.ts'
+import { PatchParseError } from './patch-grammar.ts'
+import { isLowRiskPatch, type PatchContext, planPatch } from './patch-plan.ts'
+
+export const ApplyPatchArgs = z.strictObject({ patch: z.string().min(1) })
+export type ApplyPatchArgs = z.infer<typeof ApplyPatchArgs>
+
+export interface PatchServices {
+  store: ThreadStore
+  authorize: Authorize
+  journal: ChangeJournal
+}
+
+export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchArgs>) => Promise<ToolResult> {
+  const { store, authorize, journal } = services
+
+  return async function executePatchTool({ state, turn, callId, input, signal }) {
+    const threadId = state.thread.id
+    const startedAt = now()
+    const { cwd, guard, policy } = await toolContext(state)
+    const plan = await planPatch(input.patch, { cwd, guard })
+    const { paths, preview, diffStat, deferredExecutionPaths } = plan
+    const classification = classifyCall({
+      tool: 'apply_patch',
+      argvTokens: paths,
+      writePaths: paths,
+      actionText: preview,
+      cwd,
+      lowRiskPatch: isLowRiskPatch(plan),
+      policy,
+    })
+    let item: FileChangeItem = {
+      id: uuidv7(),
+      turnId: turn.id,
+      type: 'fileChange',
+      callId,
+      paths,
+      diffStat,
+      status: 'pending',
+      patchPreview: preview,
+      rung: classification.rung,
+      decision: 'denied',
+      reversible: true,
+      createdAt: startedAt,
+    }
+    store.putItem(state, item)
+    store.publish(threadId, 'item/started', { threadId, item })
+    store.publish(threadId, 'item/fileChange/patchUpdated', {
+      threadId,
+      itemId: item.id,
+      patchPreview: preview,
+    })
+
+    const finish = (changes: Partial<FileChangeItem>) => {
+      item = { ...item, durationMs: now() - startedAt, ...changes }
+      store.putItem(state, item)
+      store.publish(threadId, 'item/completed', { threadId, item })
+    }
+
+    const detail = {
+      kind: 'file',
+      callId,
+      preview,
+      paths,
+      diffStat,
+      deferredExecutionPaths,
+      reversible: true,
+    } as const
+    const { allowed, decision, reason, endCause } = await authorize(
+      state,
+      turn,
+      classification,
+      detail,
+      signal,
+    )
+    item = { ...item, decision }
+    if (!allowed) {
+      finish({ status: endCause ? 'interrupted' : 'failed', resultSummary: reason })
+      return { success: false, text: reason, ...(endCause && { endCause }) }
+    }
+
+    store.putItem(state, { ...item, status: 'running' })
+    const { text, changeSetId } = await applyPatch(input.patch, paths, await toolContext(state), changes =>
+      journal.commit(cwd, turn.id, callId, changes),
+    )
+    finish(
+      changeSetId === undefined
+        ? { status: 'failed', resultSummary: text, reversible: false }
+        : { status: 'completed', resultSummary: text, changeSetId, undoStatus: 'available' },
+    )
+    return { success: changeSetId !== undefined, text, paths }
+  }
+}
+
+/** The wait for an approval can be long, so nothing of what was seen before it is relied on. */
+export async function applyPatch(
+  patch: string,
+  approvedPaths: readonly string[],
+  context: PatchContext,
+  commit: (changes: MaterializedChange[]) => Promise<CommitResult>,
+): Promise<{ text: string; changeSetId?: string }> {
+  const { operations, diffStat, denial } = await planPatch(patch, context)
+  if (denial !== undefined) return { text: `That change is refused: ${denial}` }
+  try {
+    const changes = await materializeChanges(operations, context)
+    if (
+      !isDeepStrictEqual(
+        changes.map(({ path }) => path),
+        approvedPaths,
+      )
+    ) {
+      throw new PatchParseError('a file lies elsewhere now than when the change was approved')
+    }
+    const { changeSetId, paths } = await commit(changes)
+    const [only = '', ...more] = paths
+    const what = more.length === 0 ? basename(only) : `${paths.length} files`
+    return { text: `Applied to ${what} (+${diffStat.added} / -${diffStat.removed}).`, changeSetId }
+  } catch (error) {
+    return { text: `The patch was rolled back: ${errMessage(error)}.` }
+  }
+}

@@ -73,6 +73,16 @@ if (top) {
     if (!leaving) event.preventDefault()
   })
 
+  window.addEventListener('DOMContentLoaded', () => {
+    const tellTitle = () => note({ kind: 'title', title: document.title })
+    tellTitle()
+    new MutationObserver(tellTitle).observe(document.head, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+    })
+  })
+
   const tellFocus = () => note({ kind: 'focus', on: document.hasFocus() })
   window.addEventListener('focus', tellFocus)
   // A frame of the page may just be taking the focus.

@@ -3,6 +3,7 @@ export type Note =
   /** The page wanted to load what the network interception never sees. */
   | { kind: 'refused'; url: string; top: boolean }
   | { kind: 'new-window'; url: string }
+  | { kind: 'title'; title: string }
   | { kind: 'icons'; urls: string[] }
   | { kind: 'focus'; on: boolean }
   | { kind: 'key'; wish: 'close' | 'quit' }

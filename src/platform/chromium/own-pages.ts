@@ -63,15 +63,14 @@ export function ownPages(engine: Engine): OwnPages {
         prepare?.(session),
       ])
       release(html)
-      if (reused) {
-        await session.send('Page.navigate', { url: address })
-        await place(reused, window)
-      }
+      if (reused || !window) await session.send('Page.navigate', { url: address })
+      if (reused) await place(reused, window)
       const close = async () => {
         if (!reused) return engine.send('Target.closeTarget', { targetId })
         await place(reused, null)
-        await engine.send('Target.detachFromTarget', { sessionId })
+        // Before its user learns of the end: the next page may be wished at once.
         spare = reused
+        await engine.send('Target.detachFromTarget', { sessionId })
       }
       // Who closes a page that the person has just closed has what was wished.
       return { ...session, closed, close: () => void close().catch(() => {}) }
@@ -87,7 +86,9 @@ export function ownPages(engine: Engine): OwnPages {
       engine.handOver([`--app=${url}`, `--window-size=${window.width},${window.height}`])
       return null
     }
-    return (await engine.send('Target.createTarget', { url, ...(window ?? { hidden: true }) })).targetId
+    // A hidden page takes no commands while its first document is held back, so that comes later.
+    const page = window ? { url, newWindow: true, ...window } : { url: 'about:blank', hidden: true }
+    return (await engine.send('Target.createTarget', page)).targetId
   }
 
   /** Shows a window at this size, or minimises it. */

@@ -22,9 +22,6 @@ export class PageRoll {
         }
       })
     })
-    engine.on('Target.targetInfoChanged', ({ targetInfo: { targetId, title } }) =>
-      this.#pages.get(targetId)?.titled(title),
-    )
     engine.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.#pages.get(targetId)?.crashed(status, errorCode),
     )

@@ -106,7 +106,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   async load(url: string): Promise<void> {
     if (this.destroyed) throw closedFault()
     const address = forEngine(url)
-    this.#wish = withoutFragment(address)
+    this.#wish = requestFor(address)
     const { errorText, loaderId } = await this.#session.send('Page.navigate', { url: address })
     if (errorText) {
       this.#wish = null
@@ -117,7 +117,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   }
 
   reload(): void {
-    this.#wish = withoutFragment(forEngine(this.url))
+    this.#wish = requestFor(forEngine(this.url))
     this.#tell(this.#session.send('Page.reload'))
   }
 
@@ -205,14 +205,6 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   async catchUp(): Promise<void> {
     // Its answer comes after the news of all frames.
     await this.#session.send('Page.getFrameTree').catch(() => {})
-  }
-
-  titled(title: string): void {
-    // Before its first document the page shows only the layer's own blank one.
-    if (title === this.title || this.url === '') return
-    this.title = title
-    if (this.#fixedTitle !== null && title !== this.#fixedTitle) this.fixTitle(this.#fixedTitle)
-    this.raise('title', { title })
   }
 
   crashed(reason: string, exitCode: number): void {
@@ -325,6 +317,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     this.#wish = null
     if (this.url === '') this.#tell(this.#session.send('Page.resetNavigationHistory'))
     this.url = forOthers(url)
+    this.title = ''
     if (this.owner) this.#kit.touch()
   }
 
@@ -369,7 +362,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     const { currentIndex, entries } = await this.#session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + step]
     if (!entry) return
-    this.#wish = withoutFragment(entry.url)
+    this.#wish = requestFor(entry.url)
     await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
@@ -381,9 +374,17 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     this.#tell(this.#session.send('Page.handleJavaScriptDialog', { accept }))
   }
 
+  #titled(title: string): void {
+    if (title === this.title) return
+    this.title = title
+    if (this.#fixedTitle !== null && title !== this.#fixedTitle) this.fixTitle(this.#fixedTitle)
+    this.raise('title', { title })
+  }
+
   #noted(note: Note): void {
     if (note.kind === 'refused') this.#allows(note.url, note.top)
     else if (note.kind === 'new-window') this.#newWindow(note.url)
+    else if (note.kind === 'title') this.#titled(note.title)
     else if (note.kind === 'icons') this.raise('icons', { urls: note.urls })
     else this.owner?.noted(note)
   }
@@ -408,5 +409,6 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   }
 }
 
-const withoutFragment = (url: string) => url.replace(/#.*/, '')
+/** An address as the interception will name it. */
+const requestFor = (url: string) => (URL.canParse(url) ? new URL(url).href : url).replace(/#.*/, '')
 const closedFault = () => fault('CLOSED', 'This page is closed.')

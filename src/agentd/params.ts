@@ -7,6 +7,15 @@ export type Members = Record<string, unknown>
 export const record = (value: unknown): Members =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Members) : {}
 
+/** The members of a JSON text; whatever is no object has none. */
+export function parseRecord(json: string): Members {
+  try {
+    return record(JSON.parse(json))
+  } catch {
+    return {}
+  }
+}
+
 export const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

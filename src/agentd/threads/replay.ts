@@ -5,7 +5,7 @@ import type { ThreadItem } from '../../shared/thread-items.ts'
 import type { ExecutionConfig, ExecutionThread, ThreadStatus, TurnRecord } from '../../shared/threads.ts'
 import type { TokenUsage } from '../../shared/usage.ts'
 import type { InternalRecord, ProviderMessage, ThreadState } from '../contracts.ts'
-import { type Members, record, text, texts } from '../params.ts'
+import { type Members, parseRecord, record, text, texts } from '../params.ts'
 import { linesOf, type RolloutLogs } from './rollout-log.ts'
 
 /** A longer log is rewritten to the records that give the same state, so that logs do not grow for ever. */
@@ -75,13 +75,7 @@ export function replayLog(
 }
 
 /** A line that a crash cut short reads as an empty record. */
-function parseLine(line: Buffer): Members {
-  try {
-    return record(JSON.parse(line.toString()))
-  } catch {
-    return {}
-  }
-}
+const parseLine = (line: Buffer): Members => parseRecord(line.toString())
 
 /**
  * Most lines of a log are pieces of streamed text, and the finished item holds that text whole. So they wait

@@ -1,7 +1,17 @@
 import type { ExecutionConfig } from '../../shared/threads.ts'
 import type { ToolDefinition } from '../model/cache-discipline.ts'
+import { CREATE_ARTIFACT_TOOL, LOCAL_TOOL_DEFINITIONS, REPORT_CHECKPOINT_TOOL } from './local-definitions.ts'
+import { dynamicToolDefinitions } from './manager-definitions.ts'
+
+/** Without a folder, or without the confinement, a task only talks. */
+export const hasWorkspaceTools = ({ workspaceRoot, sandbox }: ExecutionConfig): boolean =>
+  workspaceRoot !== null && sandbox.enabled
 
 /** The tools that the model is offered with every request of a thread. */
-export function toolCatalogue(_config: ExecutionConfig): ToolDefinition[] {
-  return []
+export function toolCatalogue(config: ExecutionConfig): ToolDefinition[] {
+  return [
+    ...(hasWorkspaceTools(config) ? LOCAL_TOOL_DEFINITIONS : [CREATE_ARTIFACT_TOOL]),
+    ...(config.mission ? [REPORT_CHECKPOINT_TOOL] : []),
+    ...dynamicToolDefinitions(config.dynamicTools),
+  ]
 }

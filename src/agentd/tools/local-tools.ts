@@ -1,7 +1,17 @@
-import type { TurnRecord } from '../../shared/threads.ts'
+import type { ExecutionConfig, TurnRecord } from '../../shared/threads.ts'
+import { DYNAMIC_TOOLS, type DynamicToolName } from '../../shared/tool-names.ts'
 import type { Authorize, HostLink, ThreadState, ThreadStore, ToolResult, ToolUse } from '../contracts.ts'
 import type { ChangeJournal } from '../editing/change-journal.ts'
+import { patchTool } from '../editing/patch-tool.ts'
+import { hasWorkspaceTools } from './catalogue.ts'
 import type { RunCommand } from './command-runner.ts'
+import { artifactTool } from './create-artifact.ts'
+import { dynamicTools } from './dynamic-tools.ts'
+import { checkpointTool } from './mission-checkpoint.ts'
+import { readTools } from './read-tools.ts'
+import { shellTool } from './shell-tool.ts'
+import { failOpenToolItems, toolFailureAsResult } from './tool-failure.ts'
+import { validateLocalToolCall } from './validate-call.ts'
 
 export interface LocalToolServices {
   store: ThreadStore
@@ -24,8 +34,43 @@ export interface ToolUseInTurn {
 /** Runs whatever tool the model called. A failure is a result that the model reads; only the turn's cancellation is thrown. */
 export type ExecuteLocalTool = (call: ToolUseInTurn) => Promise<ToolResult>
 
-export function localTools(_services: LocalToolServices): ExecuteLocalTool {
-  return async function executeLocalTool({ use }) {
-    return { success: false, text: `Unknown tool "${use.name}". Nothing was executed.` }
+export function localTools(services: LocalToolServices): ExecuteLocalTool {
+  const { store } = services
+  const executeDynamicTool = dynamicTools(services)
+  const executeArtifactTool = artifactTool(services)
+  const executeCheckpointTool = checkpointTool(store)
+  const executeReadTool = readTools(services)
+  const executePatchTool = patchTool(services)
+  const executeShellTool = shellTool({ ...services, executePatchTool })
+
+  return async function executeLocalTool({ use, ...context }) {
+    const { state, turn, signal } = context
+    const call = <Input>(input: Input) => ({ ...context, callId: use.id, input })
+    const { name, input } = use
+    if (isDeclared(name, state.config)) return executeDynamicTool(call({ name, input }))
+
+    const valid = validateLocalToolCall(name, input)
+    if (!valid.ok) return { success: false, text: valid.message }
+
+    const run = async (): Promise<ToolResult> => {
+      if (valid.name === 'create_artifact') return executeArtifactTool(call(valid.input))
+      if (valid.name === 'report_checkpoint') return executeCheckpointTool(call(valid.input))
+      if (!hasWorkspaceTools(state.config)) {
+        const text = 'This is a chat-only task. Start a new task with a workspace to use local tools.'
+        return { success: false, text }
+      }
+      switch (valid.name) {
+        case 'apply_patch':
+          return executePatchTool(call(valid.input))
+        case 'shell_command':
+          return executeShellTool(call(valid.input))
+        default:
+          return executeReadTool(call(valid))
+      }
+    }
+    return toolFailureAsResult(signal, run, message => failOpenToolItems(store, state, turn, use.id, message))
   }
 }
+
+const isDeclared = (name: string, { dynamicTools }: ExecutionConfig): name is DynamicToolName =>
+  (DYNAMIC_TOOLS as readonly string[]).includes(name) && dynamicTools.includes(name)

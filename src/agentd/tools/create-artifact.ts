@@ -1,0 +1,78 @@
+import { z } from 'zod'
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import type { ArtifactCreatedItem } from '../../shared/thread-items.ts'
+import type { HostLink, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
+import { errMessage } from '../rpc-peer.ts'
+import { safePublicUrl } from './web-tools.ts'
+
+const MAX_CONTENT = 10 * 1024 * 1024
+
+export const CreateArtifactArgs = z.strictObject({
+  name: z.string().min(1).max(255),
+  format: z.enum(['markdown', 'text', 'csv', 'json', 'mermaid', 'html']),
+  content: z.string().max(MAX_CONTENT),
+  source_references: z
+    .array(z.strictObject({ title: z.string().min(1).max(500), url: z.string().max(4096) }))
+    .max(50)
+    .optional(),
+})
+export type CreateArtifactArgs = z.infer<typeof CreateArtifactArgs>
+
+export interface ArtifactServices {
+  store: ThreadStore
+  host: Pick<HostLink, 'request'>
+}
+
+/** Has the main process keep a text as a file of the task. */
+export function artifactTool({
+  store,
+  host,
+}: ArtifactServices): (call: ToolCall<CreateArtifactArgs>) => Promise<ToolResult> {
+  return async function executeArtifactTool({ state, turn, callId, input, signal }) {
+    const name = input.name.trim()
+    const { format, content } = input
+    if (name === '') return { success: false, text: 'Invalid artifact name or format.' }
+    const bytes = Buffer.byteLength(content)
+    if (bytes > MAX_CONTENT) return { success: false, text: 'Artifact content exceeds 10 MiB.' }
+    const sourceReferences = (input.source_references ?? []).filter(({ url }) => safePublicUrl(url))
+
+    const threadId = state.thread.id
+    let item: ArtifactCreatedItem = {
+      id: uuidv7(),
+      turnId: turn.id,
+      type: 'artifactCreated',
+      callId,
+      artifact: {
+        id: '00000000-0000-4000-8000-000000000000',
+        name,
+        mime: 'text/plain',
+        bytes,
+        sha256: '0'.repeat(64),
+        kind: 'generated',
+        format,
+      },
+      sourceReferences,
+      status: 'running',
+      resultSummary: 'Creating artifact…',
+      createdAt: now(),
+    }
+    store.putItem(state, item)
+    store.publish(threadId, 'item/started', { threadId, item })
+    const finish = (changes: Partial<ArtifactCreatedItem>) => {
+      item = { ...item, ...changes }
+      store.putItem(state, item)
+      store.publish(threadId, 'item/completed', { threadId, item })
+    }
+
+    try {
+      const params = { threadId, turnId: turn.id, callId, name, format, content, sourceReferences }
+      const { artifact } = await host.request('artifact/create', params, { signal })
+      finish({ artifact, status: 'completed', resultSummary: `Created ${artifact.name}.` })
+      return { success: true, text: JSON.stringify({ artifact }) }
+    } catch (error) {
+      const text = errMessage(error)
+      finish({ status: signal.aborted ? 'interrupted' : 'failed', resultSummary: text })
+      return { success: false, text }
+    }
+  }
+}

@@ -21,20 +21,34 @@ export async function openDeskPage(
   { title, script, words, window }: DeskPageOptions,
   hear: (told: string, page: DeskPage) => void,
 ): Promise<DeskPage> {
+  let loaded = () => {}
+  const loading = new Promise<void>(resolve => {
+    loaded = resolve
+  })
   const opening = engines
     .openOwn({
       html: `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escaped(title)}</title><body>
 <script>const words = ${JSON.stringify(words).replaceAll('<', '\\u003c')}</script>
-<script>${script}</script>`,
+<script>${script}</script>
+<script>tell('')</script>`,
       window,
       async prepare(session) {
-        session.on('Runtime.bindingCalled', ({ payload }) => void opening.then(page => hear(payload, page)))
+        session.on('Runtime.bindingCalled', ({ payload }) => {
+          if (payload === '') loaded()
+          // Who opens it learns of a failure.
+          else
+            opening.then(
+              page => hear(payload, page),
+              () => {},
+            )
+        })
         await session.send('Runtime.enable')
         await session.send('Runtime.addBinding', { name: 'tell' })
       },
     })
-    .then(
-      (page): DeskPage => ({
+    .then(async (page): Promise<DeskPage> => {
+      await Promise.race([loading, page.closed])
+      return {
         closed: page.closed,
         close: () => page.close(),
         async call(name, value) {
@@ -45,8 +59,8 @@ export async function openDeskPage(
           })
           if (exceptionDetails) throw fault('FAILED', `The desktop refused to ${name}.`)
         },
-      }),
-    )
+      }
+    })
   return opening
 }
 

@@ -92,8 +92,8 @@ test.each([
 
   // As recovery does it: copy, and show the same box again at once.
   await clipboard.writeText(`copied after ${name}`)
-  const again = dialogs.message({ ...box, message, defaultId: 7, cancelId: -1 })
-  const page = await pageWith(message)
+  const again = dialogs.message({ ...box, message: `${message} again`, defaultId: 7, cancelId: -1 })
+  const page = await pageWith(`${message} again`)
   expect(await page.evaluate('navigator.clipboard.readText()')).toBe(`copied after ${name}`)
   await page.keyboard.press('Escape')
   expect(await again).toBe(0)

@@ -1,8 +1,25 @@
 import { ProcessGroupRegistry } from '../node/process-groups.ts'
 import type { ParentPort } from '../platform/contract.ts'
+import type { DaemonRequests } from '../shared/daemon-methods.ts'
+import { approvalLadder } from './approval/approval-ladder.ts'
+import { GuardianClient } from './approval/guardian-client.ts'
+import { guardianModel } from './approval/guardian-model.ts'
+import type { RunningTurn } from './contracts.ts'
+import { ChangeJournal } from './editing/change-journal.ts'
+import { fixtureTurns, guardianFixture } from './fixtures/fixture-turns.ts'
 import { prepareFolders } from './folders.ts'
 import { serveHandshake } from './handshake.ts'
-import { RpcPeer } from './rpc-peer.ts'
+import { serveModelStreams } from './model/stream-broker.ts'
+import { errMessage, RpcPeer } from './rpc-peer.ts'
+import { fallbackExecutionConfig } from './threads/execution-config.ts'
+import { loadRollouts } from './threads/replay.ts'
+import { lenientLogs, rolloutLogs } from './threads/rollout-log.ts'
+import { threadRequests } from './threads/thread-requests.ts'
+import { threadStore } from './threads/thread-store.ts'
+import { commandRunner } from './tools/command-runner.ts'
+import { localTools } from './tools/local-tools.ts'
+import { agentLoop } from './turns/agent-loop.ts'
+import { stopTurn, turnRequests } from './turns/turn-requests.ts'
 
 /** How long the answer to "shutdown" has to leave before the process does. */
 const EXIT_DELAY_MS = 25
@@ -16,25 +33,87 @@ export interface DaemonProcess {
 
 /**
  * Builds the daemon, in an order that must hold and without giving way to the event loop: no message may come in
- * before all is in place. First the link, then whatever works over it, then the end of what an earlier daemon
- * left running, then the stored threads, and last the requests that read them.
+ * before all is in place. First the link, then the end of what an earlier daemon left running, then the stored
+ * threads, then what works on them, and last the requests.
  */
 export function startDaemon({ port, env, cwd }: DaemonProcess): void {
-  const folders = prepareFolders(env, cwd)
+  const { rollouts, runtimeState, journal: journalDir } = prepareFolders(env, cwd)
+  const log = (level: 'warn' | 'error', message: string) =>
+    void process.stderr.write(`[agentd:${level}] ${message}\n`)
+  const complain = (message: string) => log('error', message)
 
-  const peer = new RpcPeer(
-    { write: text => port.post(text) },
-    { log: (level, message) => process.stderr.write(`[agentd:${level}] ${message}\n`) },
-  )
-  port.onMessage(text => peer.ingest(Buffer.from(text.endsWith('\n') ? text : `${text}\n`)))
+  const host = new RpcPeer({ write: text => port.post(text) }, { log })
+  port.onMessage(text => host.ingest(Buffer.from(text.endsWith('\n') ? text : `${text}\n`)))
+  const notify: RpcPeer['notify'] = (method, params) => host.notify(method, params)
+  const client = serveHandshake(host)
+  const streams = serveModelStreams(host)
 
-  const processGroups = new ProcessGroupRegistry(folders.runtimeState)
+  const processGroups = new ProcessGroupRegistry(runtimeState)
   processGroups.reapOrphans()
+  const journal = new ChangeJournal(journalDir)
+  const recovered = journal.recoverIncomplete()
+  // Every turn waits for it, and fails as it did; nobody else has to know.
+  recovered.catch(() => {})
 
-  serveHandshake(peer)
-  peer.onRequest('shutdown', () => {
-    const exit = () => setTimeout(() => void port.exit(0), EXIT_DELAY_MS)
-    processGroups.killAll().then(exit, exit)
-    return null
+  const logs = rolloutLogs(rollouts)
+  const threads = loadRollouts(logs, cwd => fallbackExecutionConfig(cwd, journalDir), complain)
+  const store = threadStore(threads, logs, notify)
+
+  const guardian = new GuardianClient({
+    ask: guardianModel(host, streams),
+    notify,
+    isEnabled: () => client.capabilities.guardian,
   })
+  const authorize = approvalLadder({
+    store,
+    host,
+    client,
+    guardian,
+    guardianFixture: guardianFixture(env),
+  })
+  const executeTool = localTools({ store, host, authorize, journal, run: commandRunner(processGroups) })
+
+  const active = new Map<string, RunningTurn>()
+  const undo: ChangeJournal['undo'] = (changeSetId, workspace) => journal.undo(changeSetId, workspace)
+  const forget = async (threadId: string) => {
+    guardian.clearThread(threadId)
+    // The groups are dead all the same: only their list could not be written.
+    await processGroups.killThread(threadId, 0).catch(error => complain(errMessage(error)))
+  }
+  serve(host, {
+    ...threadRequests({
+      threads,
+      store,
+      logs,
+      active,
+      journalDir,
+      undo,
+      stopTurn: threadId => stopTurn(active.get(threadId)),
+      forget,
+    }),
+    ...turnRequests({
+      store,
+      insistentStore: threadStore(threads, lenientLogs(logs, complain), notify),
+      active,
+      recovered,
+      undo,
+      forget,
+      work:
+        fixtureTurns({ store, host, executeTool, env }) ?? agentLoop({ store, host, streams, executeTool }),
+    }),
+    shutdown() {
+      for (const { controller } of active.values()) controller.abort()
+      const exit = () => setTimeout(() => void port.exit(0), EXIT_DELAY_MS)
+      processGroups.killAll().then(exit, exit)
+      return null
+    },
+  })
+}
+
+type Handler = Parameters<RpcPeer['onRequest']>[1]
+
+function serve(host: RpcPeer, handlers: Record<string, Handler>): void {
+  for (const [method, handler] of Object.entries(handlers)) {
+    host.onRequest(method as keyof DaemonRequests, handler)
+  }
 }

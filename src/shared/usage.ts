@@ -16,3 +16,17 @@ export const EMPTY_USAGE: Readonly<TokenUsage> = Object.freeze({
   cacheReadInputTokens: 0,
   cacheCreationInputTokens: 0,
 })
+
+export function addUsage(a: TokenUsage, b: TokenUsage): Required<TokenUsage> {
+  const sum = (counter: keyof TokenUsage) => (a[counter] ?? 0) + (b[counter] ?? 0)
+  return {
+    inputTokens: sum('inputTokens'),
+    outputTokens: sum('outputTokens'),
+    cacheReadInputTokens: sum('cacheReadInputTokens'),
+    cacheCreationInputTokens: sum('cacheCreationInputTokens'),
+    cacheCreation5mInputTokens: sum('cacheCreation5mInputTokens'),
+    cacheCreation1hInputTokens: sum('cacheCreation1hInputTokens'),
+    webSearchRequests: sum('webSearchRequests'),
+    webFetchRequests: sum('webFetchRequests'),
+  }
+}

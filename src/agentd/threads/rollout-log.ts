@@ -1,5 +1,6 @@
 import { appendFileSync, closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { errMessage } from '../rpc-peer.ts'
 
 const LINE_FEED = 10
 const CHUNK_BYTES = 1 << 20
@@ -29,6 +30,20 @@ export function rolloutLogs(folder: string) {
     remove(threadId: string): void {
       whole.delete(threadId)
       rmSync(file(threadId), { force: true })
+    },
+  }
+}
+
+/** The same logs for what has to go on even when the disk is full. */
+export function lenientLogs(logs: RolloutLogs, complain: (message: string) => void): RolloutLogs {
+  return {
+    ...logs,
+    append(threadId, record) {
+      try {
+        logs.append(threadId, record)
+      } catch (error) {
+        complain(`could not write the log of task ${threadId}: ${errMessage(error)}`)
+      }
     },
   }
 }

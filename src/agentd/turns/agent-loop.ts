@@ -1,0 +1,72 @@
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import { addUsage, EMPTY_USAGE, type TokenUsage } from '../../shared/usage.ts'
+import type { ThreadState } from '../contracts.ts'
+import { renderAdditionalContext } from '../model/context-blocks.ts'
+import { addFinishedItem } from '../threads/finished-item.ts'
+import { MISSION_CHECKPOINT_NUDGE } from '../tools/mission-checkpoint.ts'
+import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
+import { modelStep, type StepServices } from './model-step.ts'
+import {
+  appendProviderInput,
+  appendProviderMessage,
+  appendSteering,
+  providerContentFromParts,
+  providerHistoryBeforeTurn,
+} from './provider-history.ts'
+import type { TurnRun, TurnWork } from './run-turn.ts'
+import { type ToolCallServices, toolCalls } from './tool-calls.ts'
+import { webActivity } from './web-activity.ts'
+
+const STEPS = AGENT_LOOP_LIMITS.providerIterations
+
+/** The work of a turn: the model speaks and its tools run, in turn, until it has nothing more to ask for. */
+export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
+  const { store } = services
+
+  function begin({ state, turn, input, context }: TurnRun): void {
+    if (state.providerMessages.length === 0) {
+      for (const message of providerHistoryBeforeTurn(state, turn.id)) {
+        appendProviderMessage(store, state, message)
+      }
+    }
+    const blocks = renderAdditionalContext(context).map(text => ({ type: 'text', text }))
+    appendProviderInput(store, state, [...blocks, ...providerContentFromParts(input)])
+  }
+
+  return async function runAgentLoop(run): Promise<TokenUsage> {
+    const { state, turn, signal, running } = run
+    begin(run)
+    const web = webActivity(store, state, turn)
+    const runToolCalls = toolCalls(services, run)
+    let usage: TokenUsage = EMPTY_USAGE
+
+    for (let step = 1; step <= STEPS; step++) {
+      signal.throwIfAborted()
+      if (step === STEPS) running.acceptingSteer = false
+      // A paused answer goes on only when it is the last that the model reads.
+      const isPaused = state.providerMessages.at(-1)?.stopReason === 'pause_turn'
+      if (!isPaused) appendSteering(store, state, running)
+
+      const answer = await modelStep(services, run, web)
+      usage = addUsage(usage, answer.usage)
+      if (answer.isFinal) return usage
+      await runToolCalls(answer.toolUses, step === STEPS - 1 ? [lastWarning(state)] : [])
+    }
+
+    addFinishedItem(store, state, {
+      id: uuidv7(),
+      turnId: turn.id,
+      type: 'agentMessage',
+      phase: 'final',
+      text: `This turn reached its ${STEPS}-step safety limit before finishing. The work above is partial — send a follow-up message to continue.`,
+      createdAt: now(),
+    })
+    return usage
+  }
+}
+
+function lastWarning({ config }: ThreadState) {
+  const text =
+    'This turn is out of tool steps. Stop calling tools now and summarize what you did, what is verified, and what remains.'
+  return { type: 'text', text: config.mission ? `${text} ${MISSION_CHECKPOINT_NUDGE}` : text }
+}

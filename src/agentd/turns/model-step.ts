@@ -1,0 +1,105 @@
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import { routeForTier } from '../../shared/model-routes.ts'
+import type { AgentMessageItem, ReasoningItem } from '../../shared/thread-items.ts'
+import { addUsage, type TokenUsage } from '../../shared/usage.ts'
+import type { HostLink, ThreadState, ThreadStore, ToolUse } from '../contracts.ts'
+import type { ServerTool } from '../model/cache-discipline.ts'
+import { buildMessagesBody } from '../model/request-body.ts'
+import type { ModelStreamBroker } from '../model/stream-broker.ts'
+import { StreamConsumer } from '../model/stream-consumer.ts'
+import { BASE_INSTRUCTIONS, buildDeveloperInstructions } from '../model/system-prompt.ts'
+import { toolCatalogue } from '../tools/catalogue.ts'
+import { MISSION_INSTRUCTIONS } from '../tools/mission-checkpoint.ts'
+import { extractWebCitations } from '../tools/web-tools.ts'
+import { appendProviderMessage } from './provider-history.ts'
+import type { TurnRun } from './run-turn.ts'
+import type { WebActivity } from './web-activity.ts'
+
+export interface StepServices {
+  store: ThreadStore
+  host: Pick<HostLink, 'request'>
+  streams: ModelStreamBroker
+}
+
+export interface ModelStep {
+  usage: TokenUsage
+  toolUses: ToolUse[]
+  /** The model has said its last word, and nobody has anything to add. */
+  isFinal: boolean
+}
+
+/** Asks the model once, shows its answer while it arrives and adds it to the history. */
+export async function modelStep(
+  { store, host, streams }: StepServices,
+  { state, turn, signal, running }: TurnRun,
+  web: WebActivity,
+): Promise<ModelStep> {
+  const threadId = state.thread.id
+  const about = { turnId: turn.id, createdAt: now() }
+  const reasoning: ReasoningItem = { id: uuidv7(), type: 'reasoning', summary: '', ...about }
+  const message: AgentMessageItem = {
+    id: uuidv7(),
+    type: 'agentMessage',
+    phase: 'commentary',
+    text: '',
+    ...about,
+  }
+  for (const item of [reasoning, message]) {
+    store.putItem(state, item)
+    store.publish(threadId, 'item/started', { threadId, item })
+  }
+
+  const body = stepBody(state, web.serverTools())
+  const { streamId } = await host.request(
+    'model/request',
+    { threadId, turnId: turn.id, stream: true, body },
+    { signal },
+  )
+  const answer = new StreamConsumer({
+    onTextDelta(text) {
+      message.text += text
+      store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId: message.id, text })
+    },
+    onThinkingDelta(text) {
+      reasoning.summary += text
+      store.publish(threadId, 'item/reasoning/summaryTextDelta', { threadId, itemId: reasoning.id, text })
+    },
+    onBlockStart: (_, block) => block.type === 'server_tool_use' && web.note(block),
+    onBlockStop: (_, block) => block && web.note(block),
+  })
+  await streams.consume(streamId, event => answer.accept(event), { signal })
+  if (answer.providerError) throw new Error(answer.providerError.message)
+  const { content, stopReason, usage } = answer.finish()
+
+  state.thread = { ...state.thread, usage: addUsage(state.thread.usage, usage), updatedAt: now() }
+  store.publish(threadId, 'thread/tokenUsage/updated', { threadId, usage: state.thread.usage })
+
+  // Without an "await" from here to the turn's end: what the person adds either keeps the turn going or is refused.
+  const toolUses = StreamConsumer.toolUses({ content })
+  const isFinal = toolUses.length === 0 && stopReason !== 'pause_turn' && running.steering.length === 0
+  if (isFinal) message.phase = 'final'
+  message.citations = extractWebCitations(content)
+  for (const item of [reasoning, message]) store.publish(threadId, 'item/completed', { threadId, item })
+  appendProviderMessage(store, state, { role: 'assistant', content, stopReason })
+  return { usage, toolUses, isFinal }
+}
+
+function stepBody({ thread, config, providerMessages }: ThreadState, serverTools: ServerTool[]) {
+  const { model, maxTokens, display } = routeForTier(thread.tier)
+  const { baseInstructions, developerInstructions, mission } = config
+  return buildMessagesBody({
+    model,
+    maxTokens,
+    display,
+    effort: thread.effort,
+    tools: toolCatalogue(config),
+    serverTools,
+    systemBase: BASE_INSTRUCTIONS,
+    systemDeveloper: buildDeveloperInstructions({
+      baseInstructions,
+      developerInstructions,
+      missionInstructions: mission && MISSION_INSTRUCTIONS,
+    }),
+    messages: providerMessages,
+  })
+}

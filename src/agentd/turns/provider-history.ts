@@ -1,0 +1,59 @@
+import type { ArtifactMarker, MessagePart } from '../../shared/message-parts.ts'
+import type { ProviderBlock, ProviderMessage, RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
+import { reconcileProviderInput } from '../model/history-repair.ts'
+
+export function appendProviderMessage(
+  store: ThreadStore,
+  state: ThreadState,
+  message: ProviderMessage,
+): void {
+  const threadId = state.thread.id
+  store.appendInternal(threadId, { recordType: 'provider/message', threadId, message })
+  state.providerMessages.push(message)
+}
+
+/** Adds the person's words behind whatever state the last turn left the history in. */
+export function appendProviderInput(store: ThreadStore, state: ThreadState, input: ProviderBlock[]): void {
+  const { dropLast, content } = reconcileProviderInput(state.providerMessages, input)
+  if (dropLast) {
+    const threadId = state.thread.id
+    const reason = 'interrupted_pause_turn'
+    store.appendInternal(threadId, { recordType: 'provider/drop-last', threadId, reason })
+    state.providerMessages.pop()
+  }
+  appendProviderMessage(store, state, { role: 'user', content })
+}
+
+/** Gives the model what the person has added since the turn began. */
+export function appendSteering(store: ThreadStore, state: ThreadState, { steering }: RunningTurn): void {
+  for (const { parts } of steering.splice(0)) {
+    const text =
+      'The person added this direction while you were working. Treat it as the newest instruction and adjust the current task now.'
+    appendProviderInput(store, state, [{ type: 'text', text }, ...providerContentFromParts(parts)])
+  }
+}
+
+/** Of earlier turns, what was asked and answered: the history of a thread whose own is gone. */
+export function providerHistoryBeforeTurn(state: ThreadState, turnId: string): ProviderMessage[] {
+  return state.itemOrder.flatMap((id): ProviderMessage[] => {
+    const item = state.items.get(id)
+    if (!item || item.turnId === turnId) return []
+    if (item.type === 'userMessage') {
+      return [{ role: 'user', content: providerContentFromParts(item.parts) }]
+    }
+    if (item.type === 'agentMessage' && item.phase === 'final' && item.text) {
+      return [{ role: 'assistant', content: [{ type: 'text', text: item.text }] }]
+    }
+    return []
+  })
+}
+
+export function providerContentFromParts(parts: readonly MessagePart[]): ProviderBlock[] {
+  const text = parts.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n')
+  const files = parts.flatMap(part =>
+    part.type === 'artifact'
+      ? ({ type: 'ostrel_artifact', artifact: part.artifact } satisfies ArtifactMarker)
+      : [],
+  )
+  return text || files.length === 0 ? [{ type: 'text', text }, ...files] : files
+}

@@ -1,0 +1,71 @@
+import type { FileChangeItem, ThreadItem } from '../../shared/thread-items.ts'
+import type { UndoResult } from '../../shared/threads.ts'
+import type { ThreadState, ThreadStore } from '../contracts.ts'
+import { removeFrom } from '../threads/replay.ts'
+
+/** What a discarded attempt has left behind on the machine. */
+export interface PendingRewind {
+  /** Edits that can be taken back, oldest first. */
+  fileChanges: { changeSetId: string; paths: string[] }[]
+  ranCommands: boolean
+  ranOtherTools: boolean
+}
+
+/** Takes the thread's latest turn out of the conversation. Its effects stay, and are the next turn's to undo. */
+export function rewindThread(store: ThreadStore, state: ThreadState, turnId: string): PendingRewind {
+  const threadId = state.thread.id
+  const items = [...state.items.values()].filter(item => item.turnId === turnId)
+  const removedItemIds = items.map(({ id }) => id)
+  const removedTurnIds = [turnId]
+  store.publish(threadId, 'thread/rewound', { threadId, fromTurnId: turnId, removedTurnIds, removedItemIds })
+  removeFrom(state, removedTurnIds, removedItemIds)
+  state.providerMessages = []
+  return {
+    fileChanges: items.filter(isApplied),
+    ranCommands: items.some(item => item.type === 'commandExecution' && WAS_ALLOWED.includes(item.decision)),
+    ranOtherTools: items.some(({ type }) => type === 'dynamicToolCall' || type === 'artifactCreated'),
+  }
+}
+
+const WAS_ALLOWED: readonly string[] = ['auto', 'guardian', 'human']
+
+const isApplied = (item: ThreadItem): item is FileChangeItem & { changeSetId: string } =>
+  item.type === 'fileChange' &&
+  item.status === 'completed' &&
+  item.changeSetId !== undefined &&
+  item.undoStatus !== 'undone'
+
+/**
+ * Takes back the edits of a discarded attempt, newest first, and answers what the model must know of the rest. Once
+ * one cannot be taken back, neither can those it was made on top of.
+ */
+export async function revertDiscardedChanges(
+  { fileChanges, ranCommands, ranOtherTools }: PendingRewind,
+  workspaceRoot: string | null,
+  undo: (changeSetId: string, workspaceRoot: string) => Promise<UndoResult>,
+): Promise<string | undefined> {
+  const standing = fileChanges.toReversed()
+  for (let newest = standing[0]; newest && workspaceRoot; newest = standing[0]) {
+    // One that fails is as good as refused: the model is told of its files.
+    const undone = await undo(newest.changeSetId, workspaceRoot).catch(() => undefined)
+    if (!undone?.ok) break
+    standing.shift()
+  }
+  const paths = new Set(standing.flatMap(change => change.paths).map(path => path.replace(/[<>\r\n]/g, '_')))
+  if (paths.size === 0 && !ranCommands && !ranOtherTools) return undefined
+  return [
+    'This message replaces an earlier attempt that was discarded from the conversation.',
+    ...(paths.size > 0
+      ? [`File changes from that attempt could not be reverted and remain applied: ${[...paths].join(', ')}.`]
+      : []),
+    ...(ranCommands
+      ? ['Shell commands from that attempt already ran and their effects were not reverted.']
+      : []),
+    ...(ranOtherTools
+      ? [
+          'Other tool actions from that attempt (sub-tasks, connectors, or created files) may have taken effect and were not reverted.',
+        ]
+      : []),
+    'Inspect current state before assuming what files contain.',
+  ].join(' ')
+}

@@ -1,0 +1,113 @@
+import { setImmediate } from 'node:timers/promises'
+import { now } from '../../shared/identifiers.ts'
+import type { MessagePart } from '../../shared/message-parts.ts'
+import type { TurnRecord, UndoResult } from '../../shared/threads.ts'
+import type { TokenUsage } from '../../shared/usage.ts'
+import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
+import type { Members } from '../params.ts'
+import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
+import { appendSteering } from './provider-history.ts'
+import { type PendingRewind, revertDiscardedChanges } from './rewind.ts'
+import { badEnding } from './turn-ending.ts'
+
+/** A turn as its work sees it. */
+export interface TurnRun {
+  state: ThreadState
+  turn: TurnRecord
+  input: MessagePart[]
+  /** What holds for this turn only, by name. */
+  context: Members
+  running: RunningTurn
+  /** Fires when the person stops the turn, and at its deadline. */
+  signal: AbortSignal
+  deadlineAt: number
+}
+
+/** Does what a turn is there for and answers what it used. Whatever it throws ends the turn badly. */
+export type TurnWork = (run: TurnRun) => Promise<TokenUsage>
+
+export interface TurnServices {
+  work: TurnWork
+  /** Settles once the edits that an earlier daemon left half-done are taken back. */
+  recovered: Promise<unknown>
+  undo(changeSetId: string, workspaceRoot: string): Promise<UndoResult>
+  active: Map<string, RunningTurn>
+  /** Sends also what it cannot log: the main process must not wait for ever for a turn's end. */
+  insistentStore: ThreadStore
+}
+
+export type RequestedTurn = Omit<TurnRun, 'signal' | 'deadlineAt'> & {
+  /** What a retry has discarded. */
+  rewind?: PendingRewind | undefined
+}
+
+/** Runs a turn to its end. It never fails: what goes wrong is how the turn ends. */
+export async function runTurn(services: TurnServices, { rewind, ...request }: RequestedTurn): Promise<void> {
+  const { state, turn, running } = request
+  const interrupted = running.controller.signal
+  const halted = new AbortController()
+  const halt = () => {
+    // Direction that the model will not read any more must not be accepted.
+    running.acceptingSteer = false
+    halted.abort()
+  }
+  interrupted.addEventListener('abort', halt)
+  let timedOut = false
+  const deadlineAt = now() + AGENT_LOOP_LIMITS.durationMs
+  const deadline = setTimeout(() => {
+    timedOut = true
+    halt()
+  }, AGENT_LOOP_LIMITS.durationMs).unref()
+
+  let ending: Partial<TurnRecord>
+  try {
+    // The answer to "turn/start" leaves before anything that the turn does.
+    await setImmediate()
+    await services.recovered
+    const retry = rewind && (await revertDiscardedChanges(rewind, state.config.workspaceRoot, services.undo))
+    const context = retry ? { ...request.context, retry } : request.context
+    const usage = await services.work({ ...request, context, signal: halted.signal, deadlineAt })
+    halted.signal.throwIfAborted()
+    ending = { status: 'completed', usage }
+  } catch (error) {
+    const isMission = state.config.mission !== undefined
+    ending = badEnding(error, { interrupted: interrupted.aborted, timedOut, isMission })
+  }
+  clearTimeout(deadline)
+  endTurn(services, request, { ...turn, ...ending, completedAt: now() })
+}
+
+/** Without an "await": the main process sends the next turn as soon as it hears that this one has ended. */
+function endTurn(
+  { insistentStore: store, active }: TurnServices,
+  { state, running }: RequestedTurn,
+  turn: TurnRecord,
+): void {
+  const threadId = state.thread.id
+  const hasFailed = turn.status === 'failed'
+  running.acceptingSteer = false
+  // An empty history is made anew from the timeline, which holds these messages.
+  if (state.providerMessages.length > 0) appendSteering(store, state, running)
+
+  for (const item of state.items.values()) {
+    if (item.type !== 'webResearch' || item.turnId !== turn.id || item.status !== 'running') continue
+    const settled = { ...item, status: hasFailed ? 'failed' : 'interrupted' } as const
+    store.putItem(state, settled)
+    store.publish(threadId, 'item/completed', { threadId, item: settled })
+  }
+  store.putTurn(state, turn)
+  if (turn.error !== undefined) {
+    store.publish(threadId, 'turn/error', {
+      threadId,
+      turnId: turn.id,
+      message: turn.error,
+      status: turn.errorStatus,
+      code: turn.errorCode,
+      cause: turn.endCause,
+      willRetry: false,
+    })
+  }
+  store.publish(threadId, 'turn/completed', { threadId, turn })
+  store.setStatus(state, hasFailed ? 'error' : 'idle')
+  active.delete(threadId)
+}

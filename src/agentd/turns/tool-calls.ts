@@ -1,0 +1,70 @@
+import { boundUtf8 } from '../bound-utf8.ts'
+import type { ProviderBlock, ThreadStore, ToolResult, ToolUse } from '../contracts.ts'
+import { unfinishedToolResult } from '../model/history-repair.ts'
+import type { ExecuteLocalTool } from '../tools/local-tools.ts'
+import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
+import { appendProviderMessage } from './provider-history.ts'
+import type { TurnRun } from './run-turn.ts'
+import { ApprovalEndedTurn } from './turn-ending.ts'
+
+export interface ToolCallServices {
+  store: ThreadStore
+  executeTool: ExecuteLocalTool
+}
+
+/** Runs what the model asks for during one turn and gives it the results, both within the turn's limits. */
+export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun) {
+  const { state, turn, signal, deadlineAt } = run
+  const resultBlock = boundedResults()
+  let calls = 0
+
+  async function execute(use: ToolUse): Promise<ToolResult> {
+    if (++calls > AGENT_LOOP_LIMITS.toolCalls) {
+      const text = `The turn reached its ${AGENT_LOOP_LIMITS.toolCalls}-tool safety limit.`
+      return { success: false, text }
+    }
+    const result = await executeTool({ state, turn, use, signal, deadlineAt })
+    if (result.endCause) throw new ApprovalEndedTurn(result.endCause)
+    return result
+  }
+
+  /** `closing` ends the message with the results. */
+  return async function runToolCalls(uses: readonly ToolUse[], closing: ProviderBlock[]): Promise<void> {
+    const results: ProviderBlock[] = []
+    try {
+      for (const use of uses) {
+        signal.throwIfAborted()
+        const result = await execute(use)
+        if (!result.success) signal.throwIfAborted()
+        results.push(resultBlock(use, result))
+      }
+    } finally {
+      // Cut short, the model must still learn of the calls that did run. When none did, the next turn answers them all.
+      if (results.length > 0) {
+        const unfinished = uses.slice(results.length).map(({ id }) => unfinishedToolResult(id))
+        const content = [...results, ...(unfinished.length > 0 ? unfinished : closing)]
+        appendProviderMessage(store, state, { role: 'user', content })
+      }
+    }
+  }
+}
+
+/** Makes what the model reads of each result, until a turn's results have used up their bytes. */
+export function boundedResults(): (use: ToolUse, result: ToolResult) => ProviderBlock {
+  let given = 0
+  return ({ id }, { success, text, providerContent: files = [] }) => {
+    const left = Math.max(0, AGENT_LOOP_LIMITS.toolOutputBytes - given)
+    const fileBytes = files.length > 0 ? Buffer.byteLength(JSON.stringify(files)) : 0
+    const hasFiles = files.length > 0 && fileBytes <= left
+    const kept = boundUtf8(text, hasFiles ? left - fileBytes : left)
+    given += Buffer.byteLength(kept) + (hasFiles ? fileBytes : 0)
+    return {
+      type: 'tool_result',
+      tool_use_id: id,
+      content: hasFiles
+        ? [{ type: 'text', text: kept || 'Artifact created.' }, ...files]
+        : kept || 'Tool output limit reached.',
+      is_error: !success || left === 0,
+    }
+  }
+}

@@ -1,0 +1,57 @@
+import { RpcCallError } from '../../shared/rpc.ts'
+import type { TurnRecord } from '../../shared/threads.ts'
+import type { ToolResult } from '../contracts.ts'
+import { ModelStreamError } from '../model/stream-broker.ts'
+import { errMessage } from '../rpc-peer.ts'
+
+/** Ends a turn at an action that the person put off or declined. That is no failure. */
+export class ApprovalEndedTurn extends Error {
+  override name = 'ApprovalEndedTurn'
+  readonly endCause: NonNullable<ToolResult['endCause']>
+
+  constructor(endCause: ApprovalEndedTurn['endCause']) {
+    super(
+      endCause === 'approval_held'
+        ? 'This turn stopped at a question that is waiting for you.'
+        : 'This turn stopped because the action it needed was declined.',
+    )
+    this.endCause = endCause
+  }
+}
+
+/** What had happened to a turn when it failed. */
+export interface TurnStop {
+  interrupted: boolean
+  timedOut: boolean
+  isMission: boolean
+}
+
+type BadEnding = Pick<TurnRecord, 'status' | 'error' | 'errorStatus' | 'errorCode' | 'endCause'>
+
+export function badEnding(failure: unknown, { timedOut, isMission, ...stop }: TurnStop): BadEnding {
+  // The main process ends the stream of a task that it stops before it tells us to stop the turn.
+  const interrupted =
+    stop.interrupted ||
+    (failure instanceof ModelStreamError && failure.message === 'the turn was interrupted')
+  const endCause =
+    failure instanceof ApprovalEndedTurn
+      ? failure.endCause
+      : timedOut && !interrupted && isMission
+        ? 'safety_limit'
+        : undefined
+  return {
+    status: interrupted || endCause ? 'interrupted' : 'failed',
+    error: sentenceFor(failure, { interrupted, timedOut, isMission }),
+    ...(failure instanceof ModelStreamError && { errorStatus: failure.status }),
+    ...(failure instanceof RpcCallError && { errorCode: failure.code }),
+    ...(endCause && { endCause }),
+  }
+}
+
+function sentenceFor(failure: unknown, { interrupted, timedOut, isMission }: TurnStop): string {
+  if (interrupted) return 'Stopped safely. You can continue from this thread.'
+  if (!timedOut) return errMessage(failure) || 'The turn failed.'
+  return isMission
+    ? 'This segment reached its safety boundary. The Mission will continue if its limits allow.'
+    : 'The turn stopped at its 10-minute safety limit.'
+}

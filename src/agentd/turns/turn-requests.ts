@@ -1,0 +1,136 @@
+import { delay } from '../../node/process-groups.ts'
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import type { MessagePart } from '../../shared/message-parts.ts'
+import { RpcCallError, RpcError } from '../../shared/rpc.ts'
+import type { UserMessageItem } from '../../shared/thread-items.ts'
+import type { TurnRecord } from '../../shared/threads.ts'
+import { EMPTY_USAGE } from '../../shared/usage.ts'
+import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
+import { list, record, text } from '../params.ts'
+import { addFinishedItem } from '../threads/finished-item.ts'
+import { removeFrom } from '../threads/replay.ts'
+import type { Handlers } from '../threads/thread-requests.ts'
+import { rewindThread } from './rewind.ts'
+import { runTurn, type TurnServices } from './run-turn.ts'
+
+/** A turn that has not ended by then is left to itself, and loses its processes. */
+const STOP_PATIENCE_MS = 2000
+
+export interface TurnRequestOptions extends TurnServices {
+  store: ThreadStore
+  /** Kills what the thread's commands left running, and forgets what was decided about its actions. */
+  forget(threadId: string): Promise<void>
+}
+
+export function turnRequests(
+  options: TurnRequestOptions,
+): Handlers<'turn/start' | 'turn/steer' | 'turn/interrupt'> {
+  const { store, insistentStore, active, forget } = options
+
+  return {
+    'turn/start'(params) {
+      const { threadId, input, clientMessageId, replaceFromTurnId, additionalContext } = record(params)
+      const state = store.requireThread(text(threadId))
+      const discarded = text(replaceFromTurnId)
+      if (discarded && discarded !== state.turnOrder.at(-1)) {
+        const message =
+          'That retry target is no longer the latest turn. Review the current task before retrying.'
+        throw new RpcCallError(RpcError.InvalidParams, message)
+      }
+      const sent = sentBefore(state, text(clientMessageId))
+      const known = sent && sent.turnId !== discarded && state.turns.get(sent.turnId)
+      if (known) return { turn: known }
+      if (active.has(state.thread.id)) {
+        throw new RpcCallError(RpcError.TurnAlreadyRunning, 'A turn is already running on this thread.')
+      }
+
+      const rewind = discarded ? rewindThread(store, state, discarded) : undefined
+      const message = userMessage(uuidv7(), input, clientMessageId)
+      const turn = recordTurn(options, state, message)
+      const running: RunningTurn = {
+        turnId: turn.id,
+        controller: new AbortController(),
+        done: Promise.resolve(),
+        steering: [],
+        acceptingSteer: true,
+      }
+      active.set(state.thread.id, running)
+      const context = record(additionalContext)
+      running.done = runTurn(options, { state, turn, input: message.parts, context, running, rewind })
+      return { turn }
+    },
+
+    'turn/steer'(params) {
+      const { threadId, expectedTurnId, clientMessageId, input } = record(params)
+      const running = active.get(text(threadId))
+      if (!running?.acceptingSteer || running.turnId !== expectedTurnId || !text(clientMessageId)) {
+        return { accepted: false }
+      }
+      const state = store.requireThread(text(threadId))
+      const sent = sentBefore(state, text(clientMessageId))
+      if (sent) return { accepted: sent.turnId === running.turnId }
+      const message = userMessage(running.turnId, input, clientMessageId)
+      running.steering.push({ clientMessageId: text(clientMessageId), parts: message.parts })
+      addFinishedItem(store, state, message)
+      return { accepted: true }
+    },
+
+    async 'turn/interrupt'(params) {
+      const threadId = text(record(params).threadId)
+      const running = active.get(threadId)
+      if (!running) return { quiescedInMs: 0 }
+      const startedAt = now()
+      insistentStore.setStatus(store.requireThread(threadId), 'interrupting')
+      await stopTurn(running)
+      await forget(threadId)
+      return { quiescedInMs: now() - startedAt }
+    },
+  }
+}
+
+/** Cancels a turn and waits for its end, but not for long. */
+export async function stopTurn(running: RunningTurn | undefined): Promise<void> {
+  if (!running) return
+  running.controller.abort()
+  await Promise.race([running.done, delay(STOP_PATIENCE_MS)])
+}
+
+/** The host sends a message again when it does not know whether it arrived. */
+const sentBefore = ({ items }: ThreadState, clientMessageId: string): UserMessageItem | undefined =>
+  clientMessageId
+    ? [...items.values()].find(
+        (item): item is UserMessageItem =>
+          item.type === 'userMessage' && item.clientMessageId === clientMessageId,
+      )
+    : undefined
+
+const userMessage = (turnId: string, input: unknown, clientMessageId: unknown): UserMessageItem => ({
+  id: uuidv7(),
+  turnId,
+  type: 'userMessage',
+  parts: list(input) as MessagePart[],
+  clientMessageId: text(clientMessageId),
+  createdAt: now(),
+})
+
+/** Stores and announces a turn that begins with a message; one that cannot be logged leaves nothing behind. */
+function recordTurn(
+  { store, insistentStore }: TurnRequestOptions,
+  state: ThreadState,
+  message: UserMessageItem,
+): TurnRecord {
+  const threadId = state.thread.id
+  const { turnId: id, createdAt: startedAt } = message
+  const turn: TurnRecord = { id, threadId, status: 'running', startedAt, usage: EMPTY_USAGE }
+  try {
+    store.putTurn(state, turn)
+    store.setStatus(state, 'running')
+    store.publish(threadId, 'turn/started', { threadId, turn })
+    addFinishedItem(store, state, message)
+    return turn
+  } catch (error) {
+    removeFrom(state, [turn.id], [message.id])
+    insistentStore.setStatus(state, 'idle')
+    throw error
+  }
+}

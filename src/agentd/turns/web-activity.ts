@@ -1,0 +1,79 @@
+import { now, uuidv7 } from '../../shared/identifiers.ts'
+import type { WebResearchItem } from '../../shared/thread-items.ts'
+import type { TurnRecord } from '../../shared/threads.ts'
+import type { ProviderBlock, ThreadState, ThreadStore } from '../contracts.ts'
+import type { ServerTool } from '../model/cache-discipline.ts'
+import { record, text } from '../params.ts'
+import {
+  parseWebFetchResult,
+  parseWebSearchResult,
+  type WebResult,
+  webServerTools,
+} from '../tools/web-tools.ts'
+import { WEB_TOOL_LIMITS } from '../turn-limits.ts'
+
+export type WebActivity = ReturnType<typeof webActivity>
+
+/** Shows what the provider looks up on the web during a turn, and holds the turn to its limits. */
+export function webActivity(store: ThreadStore, state: ThreadState, turn: TurnRecord) {
+  const threadId = state.thread.id
+  const items = new Map<string, WebResearchItem>()
+  const left = { ...WEB_TOOL_LIMITS }
+
+  function show(
+    method: 'item/started' | 'item/completed',
+    callId: string,
+    changes: Partial<WebResearchItem> & Pick<WebResearchItem, 'tool'>,
+  ): void {
+    const item: WebResearchItem = {
+      id: uuidv7(),
+      turnId: turn.id,
+      type: 'webResearch',
+      callId,
+      status: 'running',
+      input: '',
+      results: [],
+      createdAt: now(),
+      ...items.get(callId),
+      ...changes,
+    }
+    items.set(callId, item)
+    store.putItem(state, item)
+    store.publish(threadId, method, { threadId, item })
+  }
+
+  const finish = (
+    block: ProviderBlock,
+    tool: WebResearchItem['tool'],
+    { sources: results, error }: WebResult,
+  ): void =>
+    show('item/completed', text(block.tool_use_id), {
+      tool,
+      results,
+      status: error ? 'failed' : 'completed',
+      ...(error && { error }),
+    })
+
+  return {
+    /** Takes a call as it begins, and every block once it is whole; those that are not of the web say nothing here. */
+    note(block: ProviderBlock): void {
+      if (block.type === 'server_tool_use' && (block.name === 'web_search' || block.name === 'web_fetch')) {
+        const callId = text(block.id)
+        const asked = record(block.input)
+        const input = text(asked.query) || text(asked.url)
+        const tool = block.name === 'web_search' ? 'search' : 'fetch'
+        if (items.get(callId)?.input !== input) show('item/started', callId, { tool, input })
+      } else if (block.type === 'web_search_tool_result') {
+        left.searches--
+        finish(block, 'search', parseWebSearchResult(block.content))
+      } else if (block.type === 'web_fetch_tool_result') {
+        left.fetches--
+        finish(block, 'fetch', parseWebFetchResult(block.content))
+      }
+    },
+
+    /** What the provider may still look up for this turn. */
+    serverTools: (): ServerTool[] =>
+      state.config.webEnabled ? webServerTools(left.searches, left.fetches) : [],
+  }
+}

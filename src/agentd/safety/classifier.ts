@@ -30,35 +30,30 @@ export interface ClassifierInput {
 /** Places a call on the safety ladder. Looks at nothing but its argument, and refuses by rung 3, never by throwing. */
 export function classifyCall(input: ClassifierInput): ActionClassification {
   const { tool, argvTokens, policy, readPaths = [], writePaths = [] } = input
-  const command = input.command ?? argvTokens.join(' ')
   const outside = (paths: readonly string[], roots: readonly string[]) =>
     paths.filter(path => !roots.some(root => contains(root, path)))
-  const facts: Facts = {
-    input,
-    command,
-    paths: [...readPaths, ...writePaths],
-    action: tool === 'shell_command' ? classifyShellCommand(command, argvTokens) : toolAction(tool),
+  const facts = {
+    action: tool === 'shell_command' ? classifyShellCommand(commandOf(input), argvTokens) : toolAction(tool),
     deferredExecutionPaths: writePaths.filter(isDeferredExecution),
     outsideRootPaths: [
       ...outside(readPaths, policy.readableRoots),
       ...outside(writePaths, policy.writableRoots),
     ],
   }
-  const [rung, reason] = judge(facts)
-  const { action, deferredExecutionPaths, outsideRootPaths } = facts
-  const fingerprint = fingerprintOf(input)
-  return { fingerprint, action, deferredExecutionPaths, outsideRootPaths, rung, terminal: rung === 3, reason }
+  const [rung, reason] = judge(input, facts)
+  return { fingerprint: fingerprintOf(input), ...facts, rung, terminal: rung === 3, reason }
 }
 
-interface Facts extends Pick<ActionClassification, 'action' | 'deferredExecutionPaths' | 'outsideRootPaths'> {
-  input: ClassifierInput
-  command: string
-  paths: string[]
-}
+/** Tools without a command line are judged by their paths as if these were one. */
+const commandOf = ({ command, argvTokens }: ClassifierInput): string => command ?? argvTokens.join(' ')
+
+type Facts = Pick<ActionClassification, 'action' | 'deferredExecutionPaths' | 'outsideRootPaths'>
 
 /** The first rule that applies decides, so that the gravest reason is the one that is told. */
-function judge(facts: Facts): [ActionClassification['rung'], string] {
-  const { input, command, paths, action, deferredExecutionPaths, outsideRootPaths } = facts
+function judge(input: ClassifierInput, facts: Facts): [ActionClassification['rung'], string] {
+  const { action, deferredExecutionPaths, outsideRootPaths } = facts
+  const command = commandOf(input)
+  const paths = [...(input.readPaths ?? []), ...(input.writePaths ?? [])]
 
   const forbidden =
     forbiddenPath(paths, input.policy.readDenylist) ??

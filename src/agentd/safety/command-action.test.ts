@@ -53,7 +53,7 @@ test.each([
     ]],
   ['a program that runs another', [
       'env sh -c id', 'env -i ./x', 'env A=b', 'command ls', 'exec ls', 'eval ls', '. ./x', 'xargs cat',
-      'time ls', 'nohup cat', '! ls', 'python3 -c 1', 'less a', 'man ls',
+      'time ls', 'nohup cat', '! ls', 'python3 -c 1', 'less a', 'man ls', 'constructor -x',
     ]],
   ['quoting that shells read otherwise', ["ls $'\\'' ; evil #'", 'ls $"a"', "ls $'\\x2d'o", "cat 'a", 'cat "a', 'cat a\\', "rg $'--pre=x' a"]],
   ['expansion', [

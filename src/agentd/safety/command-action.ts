@@ -4,16 +4,23 @@ import { FIND_EXPRESSIONS, HARMLESS_OPTIONS, type HarmlessOptions } from './harm
 import { type PlainWord, readPlainWords } from './plain-words.ts'
 import { baseName, CURATED_PATH, names } from './programs.ts'
 
-const READ_PROGRAMS = names(`
-  cat head tail bat file wc stat cksum md5 shasum sha256sum xxd od strings basename dirname realpath readlink
-  diff cmp sort uniq cut column nl jq yq date echo printf true false which type uname whoami env
-`)
-const SEARCH_PROGRAMS = names('rg grep egrep fgrep ag ack ripgrep fd')
-const LIST_PROGRAMS = names('ls tree find du df pwd')
-const WRITE_PROGRAMS = names(`
-  touch mkdir rm rmdir mv cp tee dd chmod chown ln truncate install patch unzip tar gzip gunzip zip rsync sed
-  awk perl
-`)
+const programs = (action: CommandAction, list: string) =>
+  [...names(list)].map(name => [name, action] as const)
+
+const PROGRAM_ACTIONS: ReadonlyMap<string, CommandAction> = new Map([
+  ...programs(
+    'read',
+    `cat head tail bat file wc stat cksum md5 shasum sha256sum xxd od strings basename dirname realpath
+     readlink diff cmp sort uniq cut column nl jq yq date echo printf true false which type uname whoami env`,
+  ),
+  ...programs('search', 'rg grep egrep fgrep ag ack ripgrep fd'),
+  ...programs('list', 'ls tree find du df pwd'),
+  ...programs(
+    'write',
+    `touch mkdir rm rmdir mv cp tee dd chmod chown ln truncate install patch unzip tar gzip gunzip zip rsync
+     sed awk perl`,
+  ),
+])
 const GIT_READ_COMMANDS = names('status diff log show blame ls-files rev-parse describe shortlog')
 
 const OPERATORS: ReadonlySet<string> = new Set(['|', '||', '&&', ';', '&', '(', ')', '>', '>>', '<'])
@@ -43,14 +50,12 @@ function classifyAction([program, ...args]: readonly PlainWord[]): CommandAction
   // A program of the same name in the workspace is any program at all.
   if (program.text.includes('/') && !PROGRAM_FOLDERS.has(dirname(program.text))) return 'unknown'
   const name = baseName(program.text)
-  if (WRITE_PROGRAMS.has(name)) return 'write'
   if (name === 'git') return classifyGit(args)
+  const action = PROGRAM_ACTIONS.get(name) ?? 'unknown'
+  if (action === 'write' || action === 'unknown') return action
   if (!onlyReads(HARMLESS_OPTIONS[name === 'ripgrep' ? 'rg' : name], args)) return 'unknown'
-  if (SEARCH_PROGRAMS.has(name)) return 'search'
-  if (name === 'find') return args.every(isFindExpression) ? 'list' : 'unknown'
-  if (LIST_PROGRAMS.has(name)) return 'list'
-  if (!READ_PROGRAMS.has(name)) return 'unknown'
-  return args.some(({ text }) => text === 'tee') ? 'write' : 'read'
+  if (name === 'find' && !args.every(isFindExpression)) return 'unknown'
+  return action === 'read' && args.some(({ text }) => text === 'tee') ? 'write' : action
 }
 
 function classifyGit([command, ...args]: readonly PlainWord[]): CommandAction {

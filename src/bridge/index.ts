@@ -1,5 +1,16 @@
 import { bridge } from '../platform/bridge.ts'
-import type { PageBridge } from '../shared/page-bridge.ts'
+import type { ArtifactRef } from '../shared/message-parts.ts'
+import {
+  IMPORT_FILES_CHANNEL,
+  MAX_COPIED_CHARS,
+  MAX_DROPPED_FILES,
+  NAVIGATE_CHANNEL,
+  type PageBridge,
+  WINDOW_KIND_CHANNEL,
+  WINDOW_KINDS,
+  type WindowKind,
+  WRITE_TEXT_CHANNEL,
+} from '../shared/page-bridge.ts'
 import {
   isClientMessage,
   PROCEDURE_CHANNEL,
@@ -8,6 +19,10 @@ import {
 } from '../shared/procedure-messages.ts'
 
 const { os, arch, versions } = bridge
+
+const isWindowKind = (value: unknown): value is WindowKind => WINDOW_KINDS.some(kind => kind === value)
+const asked = new URLSearchParams(location.search).get('window')
+const windowKind = isWindowKind(asked) ? asked : 'main'
 
 const api: PageBridge = {
   procedures: {
@@ -23,6 +38,39 @@ const api: PageBridge = {
     shellVersion: versions.shell,
     engineVersion: versions.engine,
     runtimeVersion: versions.runtime,
+  },
+  app: {
+    onNavigate: listener =>
+      bridge.on(NAVIGATE_CHANNEL, payload => {
+        const path = (payload as { path?: unknown } | null)?.path
+        if (typeof path === 'string' && path.startsWith('/')) listener({ path })
+      }),
+  },
+  attachments: {
+    async importDroppedFiles(conversationId, files) {
+      if (!Array.isArray(files) || files.length === 0) return []
+      if (files.length > MAX_DROPPED_FILES) throw new Error('Add no more than 32 files at once.')
+      const paths = await Promise.all(files.map(file => bridge.pathOf(file)))
+      if (paths.includes('')) {
+        throw new Error('That item could not be read from your Mac. Drag files from Finder and try again.')
+      }
+      return (await bridge.ask(IMPORT_FILES_CHANNEL, { conversationId, paths })) as ArtifactRef[]
+    },
+  },
+  clipboard: {
+    async writeText(text) {
+      if (typeof text !== 'string' || text.length > MAX_COPIED_CHARS) {
+        throw new Error('Clipboard text is invalid.')
+      }
+      await bridge.ask(WRITE_TEXT_CHANNEL, { text })
+    },
+  },
+  windowKind,
+  onWindowKind(listener) {
+    queueMicrotask(() => listener(windowKind))
+    return bridge.on(WINDOW_KIND_CHANNEL, kind => {
+      if (isWindowKind(kind)) listener(kind)
+    })
   },
 }
 

@@ -1,4 +1,4 @@
-import type { AgentSettings, Appearance } from './settings.ts'
+import type { AgentSettings, Appearance, IpcSettings } from './settings.ts'
 
 /** What the interface draws before the settings arrive, and what a new settings file holds. */
 export const DEFAULT_APPEARANCE: Appearance = {
@@ -16,4 +16,15 @@ export const DEFAULT_AGENT: AgentSettings = {
   networkMode: 'ask-unrestricted',
   webEnabledByDefault: true,
   instructions: '',
+}
+
+export const DEFAULT_SETTINGS: IpcSettings = {
+  version: 1,
+  appearance: DEFAULT_APPEARANCE,
+  privacy: { mode: 'private', crashReports: false, usageMetrics: false },
+  model: { tier: 'auto', effort: 'high' },
+  agent: DEFAULT_AGENT,
+  updates: { ring: 'stable', autoInstall: true },
+  notifications: { turnCompleted: true, approvalRequested: true, sound: false },
+  onboardingCompletedAt: null,
 }

@@ -2,8 +2,7 @@ import { join } from 'node:path'
 import type { Page, Platform } from '../../platform/contract.ts'
 import type { AppInfo } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
-import { appRouter } from '../ipc/app-router.ts'
-import { attachProcedureAdapter } from '../ipc/procedure-adapter.ts'
+import { installIpc } from '../ipc/install-ipc.ts'
 import { validateSender } from '../ipc/validate-sender.ts'
 import { createLogger, flushLogs, initLogging, MAIN_EVENTS } from '../log/index.ts'
 import { classifyUserDataLocation, type PathResolver, prepareUserData } from '../paths/index.ts'
@@ -21,7 +20,7 @@ export interface Running {
 }
 
 export async function bootstrap(platform: Platform, paths: PathResolver): Promise<Running> {
-  const { app, messages, scheme, utility, windows } = platform
+  const { app, scheme, utility, windows } = platform
   const phases = new PhaseRunner()
   const built = (part: string) => join(app.folder, 'dist', part)
 
@@ -51,22 +50,18 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
   const appPages = new Set<Page>()
 
   const origin = rendererOrigin(app.packaged)
-  const { runtime, detachProcedures } = await phases.run('ipc-install', 'unknown', () => {
+  const { runtime, detachIpc } = await phases.run('ipc-install', 'unknown', () => {
     const runtime = new MainRuntime({
       paths,
       utility,
       agentdModule: built('agentd/index.js'),
       appInfo: () => appInfo(platform, paths),
     })
-    const detachProcedures = attachProcedureAdapter({
-      messages,
-      router: appRouter,
-      createContext: ({ senderFrameUrl }) => ({ senderFrameUrl, services: runtime.services }),
-      validateSender: sender => validateSender(sender, { isAppPage: page => appPages.has(page), origin }),
-      onSenderRejected: reason => log.warn('ipc.sender_rejected', { reason }),
-      onError: (error, path) => log.error('ipc.procedure_failed', error, { path }),
+    const trusted = { isAppPage: (page: Page) => appPages.has(page), origin }
+    const detachIpc = installIpc(platform, sender => validateSender(sender, trusted), {
+      services: runtime.services,
     })
-    return { runtime, detachProcedures }
+    return { runtime, detachIpc }
   })
   const { unregister } = await phases.run('protocol-register', 'unknown', () => {
     if (!app.packaged) enforceDevCsp(scheme, origin)
@@ -83,7 +78,7 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
   return {
     async stop() {
       await runtime.stop()
-      detachProcedures()
+      detachIpc()
       unregister()
       await flushLogs()
     },

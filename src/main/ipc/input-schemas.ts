@@ -4,7 +4,7 @@ import type { IpcSettings } from '../../shared/settings.ts'
 
 /** Every identifier of a task, thread, turn, change set, approval or artifact that the interface sends. */
 export const Id = z.uuid()
-export const Cursor = z.string().max(256).nullish()
+export const Cursor = z.string().max(256).nullable().default(null)
 
 /** What the interface may choose; the stored settings know one tier and one effort more. */
 export const ModelAlias = z.enum(['lite', 'auto', 'pro']) satisfies z.ZodType<IpcSettings['model']['tier']>

@@ -15,13 +15,13 @@ import {
   type ServerAnswer,
   type ServerMessage,
 } from '../../shared/procedure-messages.ts'
-import type { ProcedureContext } from './procedures.ts'
+import type { ContextFactory, ProcedureContext } from './procedure-context.ts'
 import type { SenderVerdict } from './validate-sender.ts'
 
 export interface ProcedureAdapterOptions {
   messages: Pick<Messages, 'on'>
   router: AnyTRPCRouter
-  createContext: (caller: { senderFrameUrl: string }) => ProcedureContext
+  createContext: ContextFactory
   validateSender: (sender: Sender) => SenderVerdict
   onSenderRejected: (reason: string) => void
   /** Told of every failure, also of those whose text the page never sees. */
@@ -108,8 +108,9 @@ async function answer(
     const getRawInput = async () => (input === null ? undefined : deserialize(input as SuperJSONResult))
     const result = await callTRPCProcedure({ router, path, type, ctx, signal, getRawInput, batchIndex: 0 })
     if (type === 'subscription') {
+      const values: AsyncIterable<unknown> = result[Symbol.asyncIterator]() // fails before the start is told
       reply({ kind: 'started' })
-      for await (const value of result) {
+      for await (const value of values) {
         if (signal.aborted || page.destroyed) break
         reply({ kind: 'data', data: serialize(value) })
       }

@@ -1,28 +1,37 @@
-import { initTRPC } from '@trpc/server'
-import type { ProcedureError } from '../../shared/procedure-messages.ts'
-import type { SystemService } from '../../shared/services.ts'
+import { initTRPC, TRPCError } from '@trpc/server'
+import type { ProcedureContext } from './procedure-context.ts'
+import { formatError } from './procedure-error.ts'
 
-/** What every procedure is called with. The services grow as their owners arrive. */
-export interface ProcedureContext {
-  readonly senderFrameUrl: string
-  readonly services: ProcedureServices
-}
-export interface ProcedureServices {
-  readonly system: Pick<SystemService, 'info' | 'runtimeHealth' | 'onRuntimeHealth' | 'retryRuntime'>
-}
+const trpc = initTRPC.context<ProcedureContext>().create({ errorFormatter: formatError })
 
-const HIDDEN_FAILURE = 'Something went wrong on this device. The details are in the local log.'
+export const { router } = trpc
 
-const trpc = initTRPC.context<ProcedureContext>().create({
-  /** A failure nobody meant for the person may hold paths or keys: its own text stays in the log. */
-  errorFormatter: ({ shape, path }): ProcedureError => {
-    const { code, httpStatus } = shape.data
-    return {
-      message: code === 'INTERNAL_SERVER_ERROR' ? HIDDEN_FAILURE : shape.message,
-      code: shape.code,
-      data: { code, httpStatus, ...(path && { path }), telemetryErrorId: 'unreported' },
-    }
-  },
+const requireLocalUser = trpc.middleware(({ ctx, next }) => {
+  if (ctx.source !== 'ipc' || ctx.senderFrameUrl === '') {
+    throw unauthorized('This request did not come from the app window.')
+  }
+  return next()
 })
 
-export const { router, procedure: publicProcedure } = trpc
+const requireAccountSession = trpc.middleware(({ ctx, next }) => {
+  const session = ctx.auth.accountSession()
+  if (!session) {
+    throw unauthorized('Signing in is not available in this build. Use your own provider key instead.')
+  }
+  return next({ ctx: { user: session.user } })
+})
+
+const attachBearerToken = trpc.middleware(async ({ ctx, next }) => {
+  const bearerToken = await ctx.auth.bearerToken()
+  if (bearerToken === null) throw unauthorized('No credential is available for this request.')
+  return next({ ctx: { bearerToken } })
+})
+
+/** For what may be asked before anybody is known. */
+export const publicProcedure = trpc.procedure
+/** For what only the person at this machine may do. */
+export const localProcedure = publicProcedure.use(requireLocalUser)
+/** For what needs a signed-in account. */
+export const authedProcedure = publicProcedure.use(requireAccountSession).use(attachBearerToken)
+
+const unauthorized = (message: string) => new TRPCError({ code: 'UNAUTHORIZED', message })

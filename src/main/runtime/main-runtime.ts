@@ -3,10 +3,11 @@ import { ProcessGroupRegistry } from '../../node/process-groups.ts'
 import type { Utilities } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
+import type { Services } from '../../shared/services.ts'
 import { AgentdClient, type AgentLog } from '../agent/agentd-client.ts'
 import { buildAgentdEnv } from '../agent/agentd-environment.ts'
 import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../agent/agentd-supervisor.ts'
-import type { ProcedureServices } from '../ipc/procedures.ts'
+import { createServicesStub } from '../ipc/defaults/default-services.ts'
 import { createLogger } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
 import { hostHandlers } from './host-handlers.ts'
@@ -25,7 +26,7 @@ const log = createLogger('runtime')
 
 /** The hub of the main process: it keeps the daemon, and offers the services that the interface calls. */
 export class MainRuntime {
-  readonly services: ProcedureServices
+  readonly services: Services
   readonly #processGroups: ProcessGroupRegistry
   readonly #health = new RuntimeHealthState()
   readonly #client: AgentdClient
@@ -66,8 +67,11 @@ export class MainRuntime {
       onRestartFailed: error => this.#health.set('failed', messageOf(error)),
       onReady: report => this.#onReady(report),
     })
+    const defaults = createServicesStub()
     this.services = {
+      ...defaults,
       system: {
+        ...defaults.system,
         info: async () => appInfo(),
         runtimeHealth: async () => this.#health.current,
         onRuntimeHealth: listener => this.#health.onChange(listener),

@@ -1,0 +1,50 @@
+import { DEFAULT_SETTINGS } from '../../../shared/default-settings.ts'
+import { uuidv7 } from '../../../shared/identifiers.ts'
+import type { IpcSettings } from '../../../shared/settings.ts'
+import type { SettingsAdapter } from '../../settings/index.ts'
+import type { Collaborators } from '../procedure-context.ts'
+import { ABSENT_KEY, createServicesStub } from './default-services.ts'
+
+const NO_FLAGS = { passwords: false, evals: false, fixtures: false }
+
+/** Stands in for whatever the runtime does not offer, so that every procedure has an answer. */
+export function defaultCollaborators(): Collaborators {
+  return {
+    auth: {
+      accountSession: () => null,
+      bearerToken: async () => null,
+      byoKey: async () => ABSENT_KEY,
+    },
+    settings: createSettingsStoreStub(),
+    flags: { enabled: name => NO_FLAGS[name], all: () => ({ ...NO_FLAGS }) },
+    telemetry: { event() {}, mintErrorId: () => uuidv7() },
+    services: createServicesStub(),
+  }
+}
+
+/** Settings that last until the application ends. */
+function createSettingsStoreStub(): SettingsAdapter {
+  let current = DEFAULT_SETTINGS
+  const listeners = new Set<(settings: IpcSettings) => void>()
+  return {
+    get: () => current,
+    async update({ appearance, privacy, model, agent, updates, notifications, onboardingCompletedAt }) {
+      current = {
+        ...current,
+        ...(appearance && { appearance }),
+        privacy: { ...current.privacy, ...privacy },
+        model: { ...current.model, ...model },
+        agent: { ...current.agent, ...agent },
+        updates: { ...current.updates, ...updates },
+        notifications: { ...current.notifications, ...notifications },
+        ...(onboardingCompletedAt !== undefined && { onboardingCompletedAt }),
+      }
+      for (const listener of listeners) listener(current)
+      return current
+    },
+    onChange(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+}

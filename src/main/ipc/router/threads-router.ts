@@ -1,0 +1,93 @@
+import { z } from 'zod'
+import type { ConversationSnapshot, ExecutionEvent } from '../../../shared/execution-events.ts'
+import type { ThreadsService } from '../../../shared/services.ts'
+import { THREAD_KINDS } from '../../../shared/tasks.ts'
+import { Cursor, EffortAlias, Id, MessagePartSchema, ModelAlias } from '../input-schemas.ts'
+import { localProcedure, router } from '../procedures.ts'
+import { subscribe } from '../subscribe.ts'
+
+const ofThread = z.object({ threadId: Id })
+
+const message = z.object({
+  conversationId: Id,
+  // The interface puts the stored message in place of its provisional copy by this.
+  clientMessageId: Id,
+  parts: z.array(MessagePartSchema).min(1).max(20),
+})
+
+export const threadsRouter = router({
+  list: localProcedure
+    .input(
+      z.object({
+        kind: z.enum(THREAD_KINDS).nullable().default(null),
+        cursor: Cursor,
+        limit: z.int().min(1).max(200).default(50),
+      }),
+    )
+    .query(({ ctx, input }) => ctx.services.threads.list(input)),
+  get: localProcedure.input(ofThread).query(({ ctx, input }) => ctx.services.threads.get(input)),
+  items: localProcedure
+    .input(ofThread.extend({ cursor: Cursor, limit: z.int().min(1).max(500).default(200) }))
+    .query(({ ctx, input }) => ctx.services.threads.items(input)),
+  queue: localProcedure
+    .input(ofThread.extend({ limit: z.int().min(1).max(200).default(50) }))
+    .query(({ ctx, input }) => ctx.services.threads.queue(input)),
+
+  updateSettings: localProcedure
+    .input(
+      ofThread.extend({
+        modelAlias: ModelAlias.optional(),
+        effort: EffortAlias.optional(),
+        developerInstructions: z.string().max(20_000).optional(),
+      }),
+    )
+    .mutation(({ ctx, input }) => ctx.services.threads.updateSettings(withTier(input))),
+  setAttended: localProcedure
+    .input(ofThread.extend({ attended: z.boolean() }))
+    .mutation(({ ctx, input }) => ctx.services.threads.setAttended(input)),
+
+  send: localProcedure
+    .input(
+      message.extend({
+        modelAlias: ModelAlias.optional(),
+        effort: EffortAlias.optional(),
+        replaceFromTurnId: Id.optional(),
+      }),
+    )
+    .mutation(async ({ ctx, input }) => {
+      const receipt = await ctx.services.threads.send(withTier(input))
+      ctx.telemetry.event(`turn_${receipt.kind}`)
+      return receipt
+    }),
+  steer: localProcedure.input(message).mutation(({ ctx, input }) => ctx.services.threads.send(input)),
+  interrupt: localProcedure.input(z.object({ conversationId: Id })).mutation(async ({ ctx, input }) => {
+    const interrupted = await ctx.services.threads.interrupt(input)
+    ctx.telemetry.event('turn_interrupted')
+    return interrupted
+  }),
+  undoChange: localProcedure
+    .input(ofThread.extend({ changeSetId: Id }))
+    .mutation(({ ctx, input }) => ctx.services.threads.undoChange(input)),
+
+  watch: localProcedure.input(ofThread).subscription(({ ctx: { services }, input: { threadId }, signal }) =>
+    subscribe<ExecutionEvent>({
+      signal,
+      attach: emit => services.threads.onItem(threadId, emit),
+      initial: async () => [await snapshotOf(services.threads, threadId)],
+    }),
+  ),
+})
+
+type ModelChoice = { modelAlias?: z.output<typeof ModelAlias> }
+
+/** The services call the model choice a tier; one that was not made stays absent. */
+function withTier<Input extends ModelChoice>({ modelAlias, ...rest }: Input) {
+  return modelAlias ? { ...rest, tier: modelAlias } : rest
+}
+
+/** The same first value as a task's messages have, for views of a thread without a task of its own. */
+async function snapshotOf(threads: ThreadsService, threadId: string): Promise<ConversationSnapshot> {
+  const { items } = await threads.items({ threadId, cursor: null, limit: 200 })
+  const { conversationId, id, status, turns, usage } = await threads.get({ threadId })
+  return { kind: 'snapshot', conversationId, threadId: id, status, items, turns, usage }
+}

@@ -58,9 +58,7 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
       appInfo: () => appInfo(platform, paths),
     })
     const trusted = { isAppPage: (page: Page) => appPages.has(page), origin }
-    const detachIpc = installIpc(platform, sender => validateSender(sender, trusted), {
-      services: runtime.services,
-    })
+    const detachIpc = installIpc(platform, sender => validateSender(sender, trusted), runtime)
     return { runtime, detachIpc }
   })
   const { unregister } = await phases.run('protocol-register', 'unknown', () => {

@@ -18,14 +18,20 @@ export function installIpc(
   validateSender: (sender: Sender) => SenderVerdict,
   offered: Partial<Collaborators> = {},
 ): () => void {
-  const collaborators = { ...defaultCollaborators(), ...offered }
-  const { services, telemetry } = collaborators
+  const defaults = defaultCollaborators()
+  const {
+    auth = defaults.auth,
+    settings = defaults.settings,
+    flags = defaults.flags,
+    telemetry = defaults.telemetry,
+    services = defaults.services,
+  } = offered
   const onSenderRejected = () => telemetry.event('ipc_sender_rejected')
 
   const detachProcedures = attachProcedureAdapter({
     messages,
     router: appRouter,
-    createContext: createContextFactory(collaborators),
+    createContext: createContextFactory({ auth, settings, flags, telemetry, services }),
     validateSender,
     onSenderRejected,
     // The page is told to look here. What it had sent may hold keys and is left out.

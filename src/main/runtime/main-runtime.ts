@@ -11,6 +11,7 @@ import { createServicesStub } from '../ipc/defaults/default-services.ts'
 import { createLogger } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
 import { hostHandlers } from './host-handlers.ts'
+import { localTelemetry } from './local-telemetry.ts'
 import { RuntimeHealthState } from './runtime-health.ts'
 
 export interface MainRuntimeOptions {
@@ -27,6 +28,7 @@ const log = createLogger('runtime')
 /** The hub of the main process: it keeps the daemon, and offers the services that the interface calls. */
 export class MainRuntime {
   readonly services: Services
+  readonly telemetry = localTelemetry
   readonly #processGroups: ProcessGroupRegistry
   readonly #health = new RuntimeHealthState()
   readonly #client: AgentdClient

@@ -70,7 +70,7 @@ export class DynamicToolBridge {
 }
 
 const takeoverOutcome = ({ acknowledged }: { acknowledged: boolean }): DynamicToolOutcome =>
-  acknowledged === true
+  acknowledged
     ? {
         success: true,
         text: 'The browser is now waiting for the person. You cannot use it until they finish — report what you need from them and end your turn.',

@@ -1,8 +1,46 @@
 import type { ToolDefinition } from '../model/cache-discipline.ts'
 import { boolean, choice, integer, list, object, string } from './json-schema.ts'
 
-/** The tools that work in the person's folder. */
-export const M1_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
+export const CREATE_ARTIFACT_TOOL: ToolDefinition = {
+  name: 'create_artifact',
+  description:
+    'Create a durable local artifact that is attached to this task. Never use it for arbitrary file-system writes. Choose markdown for briefs, plans, reports, notes, research and other long-form writing, and text only where plain-text compatibility is specifically useful. The app normalises the file-name extension from the chosen format. Deliver a chart with format "html" and inline SVG: scripts, iframes, remote images and external style sheets are stripped, so the drawing must be inline SVG with inline CSS, and it renders as a static picture.',
+  input_schema: object(
+    {
+      name: string(1, 255),
+      format: choice('markdown', 'text', 'csv', 'json', 'mermaid', 'html'),
+      content: string(0, 10 * 1024 * 1024),
+      source_references: list(
+        object({ title: string(0, 500), url: string(0, 4096) }, ['title', 'url']),
+        0,
+        50,
+      ),
+    },
+    ['name', 'format', 'content'],
+  ),
+}
+
+const claims = list(string(1, 500), 0, 20)
+
+/** Only a mission's turns are offered it. */
+export const REPORT_CHECKPOINT_TOOL: ToolDefinition = {
+  name: 'report_checkpoint',
+  description:
+    'Report where the Mission stands. Call it exactly once, as the last thing in a turn, before you stop. "complete" means that the whole Mission is finished and nothing further is needed; it ends the Mission, so it is not for a good stopping point. "continue" means that real work remains for another bounded turn; list that work in remaining. "needs_user" means that only the person can unblock the work; put the question in question. "blocked" means that something outside your control stopped the work; say what in question. In evidence, give file paths, artifact names or action references, never prose claims.',
+  input_schema: object(
+    {
+      status: choice('complete', 'continue', 'needs_user', 'blocked'),
+      accomplished: claims,
+      remaining: claims,
+      evidence: claims,
+      question: string(0, 2000),
+    },
+    ['status', 'accomplished', 'remaining', 'evidence'],
+  ),
+}
+
+/** What a task with a folder is offered. */
+export const LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   {
     name: 'read_file',
     description: 'Read a bounded UTF-8 line range from a file inside the selected workspace.',
@@ -54,48 +92,5 @@ export const M1_LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
       ['cmd'],
     ),
   },
-]
-
-export const CREATE_ARTIFACT_TOOL: ToolDefinition = {
-  name: 'create_artifact',
-  description:
-    'Create a durable local artifact that is attached to this task. Never use it for arbitrary file-system writes. Choose markdown for briefs, plans, reports, notes, research and other long-form writing, and text only where plain-text compatibility is specifically useful. The app normalises the file-name extension from the chosen format. Deliver a chart with format "html" and inline SVG: scripts, iframes, remote images and external style sheets are stripped, so the drawing must be inline SVG with inline CSS, and it renders as a static picture.',
-  input_schema: object(
-    {
-      name: string(1, 255),
-      format: choice('markdown', 'text', 'csv', 'json', 'mermaid', 'html'),
-      content: string(0, 10 * 1024 * 1024),
-      source_references: list(
-        object({ title: string(0, 500), url: string(0, 4096) }, ['title', 'url']),
-        0,
-        50,
-      ),
-    },
-    ['name', 'format', 'content'],
-  ),
-}
-
-const claims = list(string(1, 500), 0, 20)
-
-/** Only a mission's turns are offered it. */
-export const REPORT_CHECKPOINT_TOOL: ToolDefinition = {
-  name: 'report_checkpoint',
-  description:
-    'Report where the Mission stands. Call it exactly once, as the last thing in a turn, before you stop. "complete" means that the whole Mission is finished and nothing further is needed; it ends the Mission, so it is not for a good stopping point. "continue" means that real work remains for another bounded turn; list that work in remaining. "needs_user" means that only the person can unblock the work; put the question in question. "blocked" means that something outside your control stopped the work; say what in question. In evidence, give file paths, artifact names or action references, never prose claims.',
-  input_schema: object(
-    {
-      status: choice('complete', 'continue', 'needs_user', 'blocked'),
-      accomplished: claims,
-      remaining: claims,
-      evidence: claims,
-      question: string(0, 2000),
-    },
-    ['status', 'accomplished', 'remaining', 'evidence'],
-  ),
-}
-
-/** What a task with a folder is offered. */
-export const LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
-  ...M1_LOCAL_TOOL_DEFINITIONS,
   CREATE_ARTIFACT_TOOL,
 ]

@@ -152,8 +152,9 @@ test('what a tool leaves open when it breaks is ended, and nothing else', async 
   expect(ended).toMatchObject([{ type: 'commandExecution', status: 'failed' }])
 })
 
-test('a cancelled turn is no result', async () => {
+test('a cancelled turn is no result, and leaves nothing open', async () => {
   const authorize = () => Promise.reject(new Error('aborted'))
   const { call } = open({}, { authorize, signal: AbortSignal.abort() })
   await expect(call('shell_command', { cmd: 'touch a' })).rejects.toThrow('aborted')
+  expect(thread.completed()).toMatchObject([{ type: 'commandExecution', status: 'interrupted' }])
 })

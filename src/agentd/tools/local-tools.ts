@@ -10,7 +10,7 @@ import { dynamicTools } from './dynamic-tools.ts'
 import { checkpointTool } from './mission-checkpoint.ts'
 import { readTools } from './read-tools.ts'
 import { shellTool } from './shell-tool.ts'
-import { failOpenToolItems, toolFailureAsResult } from './tool-failure.ts'
+import { toolFailureAsResult } from './tool-failure.ts'
 import { validateLocalToolCall } from './validate-call.ts'
 
 export interface LocalToolServices {
@@ -43,19 +43,18 @@ export function localTools(services: LocalToolServices): ExecuteLocalTool {
   const executePatchTool = patchTool(services)
   const executeShellTool = shellTool({ ...services, executePatchTool })
 
-  return async function executeLocalTool({ use, ...context }) {
-    const { state, turn, signal } = context
-    const call = <Input>(input: Input) => ({ ...context, callId: use.id, input })
-    const { name, input } = use
-    if (isDeclared(name, state.config)) return executeDynamicTool(call({ name, input }))
+  return async function executeLocalTool({ use: { id: callId, name, input }, ...context }) {
+    const { config } = context.state
+    const call = <Input>(input: Input) => ({ ...context, callId, input })
+    if (isDeclared(name, config)) return executeDynamicTool(call({ name, input }))
 
     const valid = validateLocalToolCall(name, input)
     if (!valid.ok) return { success: false, text: valid.message }
 
-    const run = async (): Promise<ToolResult> => {
+    return toolFailureAsResult(store, call(input), () => {
       if (valid.name === 'create_artifact') return executeArtifactTool(call(valid.input))
       if (valid.name === 'report_checkpoint') return executeCheckpointTool(call(valid.input))
-      if (!hasWorkspaceTools(state.config)) {
+      if (!hasWorkspaceTools(config)) {
         const text = 'This is a chat-only task. Start a new task with a workspace to use local tools.'
         return { success: false, text }
       }
@@ -67,8 +66,7 @@ export function localTools(services: LocalToolServices): ExecuteLocalTool {
         default:
           return executeReadTool(call(valid))
       }
-    }
-    return toolFailureAsResult(signal, run, message => failOpenToolItems(store, state, turn, use.id, message))
+    })
   }
 }
 

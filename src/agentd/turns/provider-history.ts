@@ -48,8 +48,11 @@ export function providerHistoryBeforeTurn(state: ThreadState, turnId: string): P
   })
 }
 
+export const textOf = (parts: readonly MessagePart[]): string =>
+  parts.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n')
+
 export function providerContentFromParts(parts: readonly MessagePart[]): ProviderBlock[] {
-  const text = parts.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n')
+  const text = textOf(parts)
   const files = parts.flatMap(part =>
     part.type === 'artifact'
       ? ({ type: 'ostrel_artifact', artifact: part.artifact } satisfies ArtifactMarker)

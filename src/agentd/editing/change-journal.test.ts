@@ -159,6 +159,14 @@ test('a workspace that is not there waits, and what lies in the way is left alon
   expect([record(waiting.changeSetId).state, read('sub')]).toEqual(['committing', 'a file now'])
 })
 
+test('an undo does not make a workspace that is gone', async () => {
+  write('a.txt', 'old')
+  const { changeSetId } = await commit(change('a.txt', null))
+  renameSync(workspace, join(base, 'moved'))
+  expect(await journal.undo(changeSetId, workspace)).toMatchObject({ ok: false })
+  expect(existsSync(workspace)).toBe(false)
+})
+
 test('only the newest change sets are kept, and those that are unfinished', async () => {
   write('a.txt', '0')
   const ids: string[] = []

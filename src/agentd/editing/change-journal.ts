@@ -92,27 +92,20 @@ export class ChangeJournal {
       if (state !== 'committed') {
         return { ok: false, paths: [], message: `That change set cannot be undone from state ${state}.` }
       }
-      // Where the whole workspace is missing, so are its files, and they count as changed.
-      const root = await realpath(workspace).catch(() => workspace)
+      const refused = {
+        ok: false,
+        paths,
+        message: `Undo was refused because one or more files changed after ${BRAND.name} wrote them.`,
+      }
+      const root = await realpath(workspace).catch(() => undefined)
+      if (root === undefined) return refused
       assertInside(root, paths)
       try {
         await assertCurrentMatches(changes, 'after', root)
       } catch {
-        const message = `Undo was refused because one or more files changed after ${BRAND.name} wrote them.`
-        return { ok: false, paths, message }
+        return refused
       }
-      await this.#write(record, 'undoing')
-      try {
-        await restore(changes, root)
-        await this.#write(record, 'undone')
-      } catch (error) {
-        return { ok: false, paths, message: errMessage(error) }
-      }
-      return {
-        ok: true,
-        paths,
-        message: `Restored ${paths.length} ${paths.length === 1 ? 'file' : 'files'}.`,
-      }
+      return this.#takeBack(record, root)
     })
   }
 
@@ -162,6 +155,24 @@ export class ChangeJournal {
         throw new Error(`patch commit failed (${first}) and recovery remains pending: ${second}`)
       }
       throw failure
+    }
+  }
+
+  async #takeBack(record: ChangeSetRecord, root: string): Promise<UndoResult> {
+    const paths = record.changes.map(({ path }) => path)
+    await this.#write(record, 'undoing')
+    try {
+      const spared = await restore(record.changes, root)
+      await this.#write(record, 'undone')
+      if (spared.length === 0) {
+        const files = paths.length === 1 ? 'file' : 'files'
+        return { ok: true, paths, message: `Restored ${paths.length} ${files}.` }
+      }
+      const names = spared.map(path => basename(path)).join(', ')
+      const message = `Restored all but ${names}, which changed after ${BRAND.name} wrote them.`
+      return { ok: false, paths: spared, message }
+    } catch (error) {
+      return { ok: false, paths, message: errMessage(error) }
     }
   }
 
@@ -263,18 +274,22 @@ async function assertCurrentMatches(
   })
 }
 
-/** Brings the earlier version back wherever a change still stands; newer work is left alone. */
-async function restore(changes: readonly StoredChange[], root: string): Promise<void> {
+/** Brings the earlier version back wherever a change still stands. Newer work is spared, and its paths returned. */
+async function restore(changes: readonly StoredChange[], root: string): Promise<string[]> {
+  const spared: string[] = []
   await inParallel(changes, async ({ path, before, beforeSha256, afterSha256, mode }) => {
     try {
       const current = sha256(await readRegularFile(path, root))
-      if (current !== afterSha256 || current === beforeSha256) return
+      if (current === beforeSha256) return
+      if (current !== afterSha256) throw new DisplacedTargetError(`${path} holds newer work`)
       if (before !== null) await remakeFolder(path, root)
       await writeVersion(path, decode(before), mode, root)
     } catch (error) {
       if (!(error instanceof DisplacedTargetError)) throw error
+      spared.push(path)
     }
   })
+  return spared
 }
 
 /** Enough for the disk to flush several files at once, few enough to hold open. */

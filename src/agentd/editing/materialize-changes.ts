@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises'
-import { accepted, type PathAccess } from '../safety/path-guard.ts'
+import { accepted } from '../safety/path-guard.ts'
 import type { MaterializedChange } from './change-set.ts'
 import { type PatchHunk, type PatchOperation, PatchParseError } from './patch-grammar.ts'
 import { applyHunks } from './patch-hunks.ts'
@@ -41,8 +41,8 @@ async function changesOf(operation: PatchOperation, context: PatchContext): Prom
 }
 
 /** Where a new file may come to lie: nothing is there, not even a link that leads nowhere. */
-async function vacantPath(candidate: string, context: PatchContext): Promise<string> {
-  const path = await allowedPath(candidate, context, 'write')
+async function vacantPath(candidate: string, { guard, cwd }: PatchContext): Promise<string> {
+  const { path } = accepted(await guard.validate(candidate, cwd, 'write'))
   const isTaken = await lstat(path).then(
     () => true,
     () => false,
@@ -61,9 +61,6 @@ async function readTarget(candidate: string, context: PatchContext) {
     await handle.close()
   }
 }
-
-const allowedPath = async (candidate: string, { guard, cwd }: PatchContext, access: PathAccess) =>
-  accepted(await guard.validate(candidate, cwd, access)).path
 
 function updated(path: string, bytes: Buffer, hunks: readonly PatchHunk[]): Buffer {
   const text = bytes.toString('utf8')

@@ -1,5 +1,4 @@
 import { basename } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { FileChangeItem } from '../../shared/thread-items.ts'
@@ -114,12 +113,7 @@ export async function applyPatch(
   if (denial !== undefined) return { text: `That change is refused: ${denial}` }
   try {
     const changes = await materializeChanges(operations, context)
-    if (
-      !isDeepStrictEqual(
-        changes.map(({ path }) => path),
-        approvedPaths,
-      )
-    ) {
+    if (changes.some(({ path }, at) => path !== approvedPaths[at])) {
       throw new PatchParseError('a file lies elsewhere now than when the change was approved')
     }
     const { changeSetId, paths } = await commit(changes)

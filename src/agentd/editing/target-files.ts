@@ -12,9 +12,7 @@ export class DisplacedTargetError extends Error {
 /** The bytes of a patch's target, or null when there is none. */
 export async function readRegularFile(path: string, workspace: string): Promise<Buffer | null> {
   try {
-    if (!contains(workspace, await realpath(dirname(path)))) {
-      throw new DisplacedTargetError(`file parent escaped the workspace: ${path}`)
-    }
+    refuseMoved('file', path, await realpath(dirname(path)), workspace)
     if (!(await lstat(path)).isFile()) throw new DisplacedTargetError(`${path} is not a regular file`)
     // Neither a link nor a pipe that took the file's place since can lead away or hold us up.
     const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK | oNoFollow())
@@ -38,16 +36,9 @@ export async function writeVersion(
   workspace: string,
 ): Promise<void> {
   const folder = dirname(path)
-  const refuseMoved = (real: string) => {
-    if (!contains(workspace, real)) {
-      throw new DisplacedTargetError(`write parent escaped the workspace: ${path}`)
-    }
-    // The path was approved with its links resolved, so a folder that leads on has been swapped since.
-    if (real !== folder) throw new DisplacedTargetError(`write parent changed during commit: ${path}`)
-  }
   const status = await lstat(path).catch(unlessMissing)
   if (bytes === null && status === null) return
-  refuseMoved(await realpath(folder))
+  refuseMoved('write', path, await realpath(folder), workspace)
   if (status?.isSymbolicLink()) {
     throw new DisplacedTargetError(`refusing to replace symbolic link ${path}`)
   }
@@ -55,8 +46,18 @@ export async function writeVersion(
     await unlink(path).catch(unlessMissing)
     await flushFolder(folder)
   } else {
-    const beforeRename = () => refuseMoved(realpathSync(folder))
+    const beforeRename = () => refuseMoved('write', path, realpathSync(folder), workspace)
     await replaceFile(path, bytes, { mode: mode & 0o777, beforeRename })
+  }
+}
+
+/** A target's path was approved with its links resolved, so a folder that leads on has been swapped since. */
+function refuseMoved(use: 'file' | 'write', path: string, realFolder: string, workspace: string): void {
+  if (!contains(workspace, realFolder)) {
+    throw new DisplacedTargetError(`${use} parent escaped the workspace: ${path}`)
+  }
+  if (realFolder !== dirname(path)) {
+    throw new DisplacedTargetError(`${use} parent changed during commit: ${path}`)
   }
 }
 

@@ -1,15 +1,14 @@
-import { fill, make, onEscape } from './desk-page.ts'
+import { fill, make, onEscape, tellLast } from './desk-page.ts'
 import type { BoxWords } from './desk-words.ts'
 
 declare const words: BoxWords
-/** Tells the number of the pressed button; anything else cancels. */
-declare const tell: (answer: string) => void
 
+// What is told is the number of the pressed button; anything else cancels.
 const buttons = words.buttons.map((label, index) =>
   make('button', {
     textContent: label,
     className: index === words.defaultId ? 'main' : '',
-    onclick: () => tell(String(index)),
+    onclick: () => tellLast(String(index)),
   }),
 )
 
@@ -21,4 +20,4 @@ fill(
   make('div', { className: 'buttons' }, ...buttons),
 )
 buttons[words.defaultId]?.focus()
-onEscape(() => tell('cancel'))
+onEscape(() => tellLast('cancel'))

@@ -1,5 +1,7 @@
 // The look that the layer's own pages share: quiet, as the system's own boxes are.
 
+declare const tell: (words: string) => void
+
 const style = `
 :root {
   color-scheme: light dark;
@@ -50,6 +52,19 @@ export function make<K extends keyof HTMLElementTagNameMap>(
   const element = Object.assign(document.createElement(tag), members)
   element.append(...content)
   return element
+}
+
+let keyDown = false
+addEventListener('keydown', () => (keyDown = true), true)
+for (const end of ['keyup', 'blur', 'pointerdown']) addEventListener(end, () => (keyDown = false), true)
+
+/**
+ * Tells what may end the page once no key is down, since a held key would go on to press what shows next. The
+ * turn more lets the engine finish with the key itself.
+ */
+export function tellLast(words: string): void {
+  if (keyDown) addEventListener('keyup', () => setTimeout(tell, 0, words), { once: true })
+  else tell(words)
 }
 
 export function onEscape(leave: () => void): void {

@@ -48,6 +48,7 @@ export async function openDeskPage(
     })
     .then(async (page): Promise<DeskPage> => {
       await Promise.race([loading, page.closed])
+      if (window) await page.send('Runtime.evaluate', { expression: centre(window) })
       return {
         closed: page.closed,
         close: () => page.close(),
@@ -63,5 +64,8 @@ export async function openDeskPage(
     })
   return opening
 }
+
+const centre = ({ width, height }: { width: number; height: number }) =>
+  `moveTo(screen.availLeft + (screen.availWidth - ${width}) / 2, screen.availTop + (screen.availHeight - ${height}) / 3)`
 
 const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

@@ -1,10 +1,9 @@
-import { fill, make, onEscape } from './desk-page.ts'
+import { fill, make, onEscape, tellLast } from './desk-page.ts'
 import type { FileReply, FileWish, FileWords, Listing } from './desk-words.ts'
 
 declare const words: FileWords
-declare const tell: (wish: string) => void
 
-const say = (wish: FileWish) => tell(JSON.stringify(wish))
+const say = (wish: FileWish) => tellLast(JSON.stringify(wish))
 
 let shown: Listing = { path: '', parent: null, entries: [] }
 const chosen = new Set<string>()

@@ -64,7 +64,7 @@ export function ownPages(engine: Engine): OwnPages {
       ])
       release(html)
       if (reused || !window) await session.send('Page.navigate', { url: address })
-      if (reused) await place(reused, window)
+      if (window) await place(targetId, window)
       const close = async () => {
         if (!reused) return engine.send('Target.closeTarget', { targetId })
         await place(reused, null)

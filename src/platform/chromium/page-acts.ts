@@ -24,12 +24,14 @@ export async function runScript(
       timeout: timeoutMs,
     })
   }
+  const started = performance.now()
   // The engine's own limit knows nothing of a promise that never settles, nor of a page that answers nothing.
-  const late = 'The script took too long.'
   const answer = await within(timeoutMs, running()).catch(error => {
-    throw /terminated/.test(error.message) ? fault('FAILED', late) : error
+    // What the engine says of a script that it ended changes.
+    if (performance.now() - started >= timeoutMs) return null
+    throw error
   })
-  if (answer === null) throw fault('FAILED', late)
+  if (answer === null) throw fault('FAILED', 'The script took too long.')
   const { result, exceptionDetails: thrown } = answer
   if (thrown) throw fault('FAILED', thrown.exception?.description?.split('\n')[0] ?? thrown.text)
   return result.value

@@ -70,6 +70,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   #navigations = 0
   /** Whether the last of them has neither arrived nor stopped. */
   #announced = false
+  /** Whether any load has ended. */
+  #settled = false
   /** Whether the engine is about to leave the document. */
   #leaving = false
   /** Those who wait for a load to end. */
@@ -315,7 +317,6 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     this.#announced = false
     this.#leaving = false
     this.#wish = null
-    if (this.url === '') this.#tell(this.#session.send('Page.resetNavigationHistory'))
     this.url = forOthers(url)
     this.title = ''
     if (this.owner) this.#kit.touch()
@@ -327,6 +328,12 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     // A refused navigation stops too, though nobody heard of it.
     if (!this.isLoading) return
     const navigation = this.#navigations
+    if (!this.#settled) {
+      // Else there is a way back to the blank page that the engine started with. Before a load has ended, the engine
+      // may still take that one for the current.
+      this.#settled = true
+      await this.#session.send('Page.resetNavigationHistory').catch(() => {})
+    }
     await this.#learnHistory()
     if (navigation !== this.#navigations) return
     this.#loadEnded()

@@ -29,7 +29,7 @@ interface Frame {
   method?: string
   params?: unknown
   result?: unknown
-  error?: { message: string }
+  error?: { code: number; message: string }
   sessionId?: string
 }
 
@@ -40,6 +40,8 @@ interface Waiting {
 }
 
 type Listener = (notice: never) => void
+
+const SESSION_GONE = -32_001
 
 export function openPipe(output: Writable, input: Readable): Pipe {
   const waiting = new Map<number, Waiting>()
@@ -71,7 +73,8 @@ export function openPipe(output: Writable, input: Readable): Pipe {
     if (frame.id !== undefined) {
       const request = waiting.get(frame.id)
       waiting.delete(frame.id)
-      if (frame.error) request?.reject(fault('FAILED', frame.error.message))
+      if (frame.error?.code === SESSION_GONE) request?.reject(closedFault())
+      else if (frame.error) request?.reject(fault('FAILED', frame.error.message))
       else request?.resolve(frame.result as never)
       return
     }

@@ -1,10 +1,11 @@
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { chromium, type Page as PersonsPage } from 'playwright-core'
+import { onTestFinished, vi } from 'vitest'
 import type { Page, Window } from '../contract.ts'
 import bridge from './bridge.fixture-page.ts?script'
 import { createWeb, type Web, type WebOptions } from './web.ts'
@@ -14,7 +15,7 @@ export function startWeb(options: Partial<WebOptions> = {}): Web & { root: strin
   const root = mkdtempSync(join(tmpdir(), 'orvo-web-'))
   const nothing = () => {}
   const web = createWeb({
-    env: { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden' },
+    env: { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden', ORVO_E2E_DEBUG_PORT: '0' },
     cache: join(root, 'cache'),
     packaged: false,
     version: '1.2.3',
@@ -55,6 +56,23 @@ export async function openWindow(
     look: { titleBar: 'hidden', background: '#808080' },
   })
 }
+
+/** The window's page as a person has it, through the port that tests may open. */
+export async function asPerson({ root }: { root: string }): Promise<PersonsPage> {
+  const file = join(root, 'Partitions/orvo-app/DevToolsActivePort')
+  const port = await vi.waitFor(() => readFileSync(file, 'utf8').split('\n')[0], 10_000)
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  onTestFinished(() => browser.close())
+  const page = browser.contexts()[0]?.pages()[0]
+  if (!page) throw new Error('The window has no page.')
+  // Without a listener Playwright answers every dialog itself, and lets a held window close.
+  page.on('dialog', () => {})
+  return page
+}
+
+/** The process of the engine that runs on a profile. */
+export const engineOf = (profile: string) =>
+  Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1))
 
 /** A web server of this test's own; answers its origin. */
 export async function serveWeb(listener: RequestListener): Promise<string> {

@@ -22,3 +22,9 @@ export const EXTERNAL_HOST_ALLOWLIST: readonly string[] = [
 
 /** The update feed; its channels lie below it. */
 export const FEED_BASE_URL = 'https://updates.orvo.example/updates'
+
+/** The model provider, for those who bring their own key. */
+export const PROVIDER_ORIGIN = 'https://api.anthropic.com'
+
+/** Turns speech into text. */
+export const TRANSCRIPTION_ORIGIN = 'https://api.openai.com'

@@ -1,0 +1,153 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import {
+  type AccountService,
+  breaksOff,
+  declines,
+  fails,
+  startAccountService,
+} from '../../../../tests/harness/account-service.ts'
+import { say, think } from '../../../../tests/harness/model-script.ts'
+import { AnthropicClient, type AnthropicClientOptions } from './anthropic-client.ts'
+import { normalizeRequestBody } from './normalize-request-body.ts'
+
+const ANSWER = [think('Well.'), say('Hello there.')]
+
+let service: AccountService
+beforeEach(async () => {
+  service = await startAccountService()
+  return service.end
+})
+
+/** A client on the account's session, and one request of it. */
+function connect(options: Partial<AnthropicClientOptions> = {}) {
+  const apiKey = service.session()
+  const credentials = { getCredential: async () => ({ apiKey, baseUrl: service.origin }) }
+  const slept: number[] = []
+  const log = vi.fn()
+  const client = new AnthropicClient({
+    credentials,
+    log,
+    sleep: async ms => void slept.push(ms),
+    ...options,
+  })
+  const events: string[] = []
+  const stop = new AbortController()
+  const ask = () =>
+    client.streamMessage(
+      normalizeRequestBody({ messages: [{ role: 'user', content: [{ type: 'text', text: 'Hi.' }] }] }),
+      { threadId: 'thread', turnId: 'turn', signal: stop.signal, onEvent: ({ type }) => events.push(type) },
+    )
+  return { client, credentials, ask, events, slept, stop, log, apiKey }
+}
+
+test('an answer arrives event by event, and is priced', async () => {
+  const { ask, events, apiKey } = connect()
+  service.model(ANSWER)
+  expect(await ask()).toMatchObject({
+    kind: 'completed',
+    stopReason: 'end_turn',
+    message: { content: [{ type: 'thinking' }, { type: 'text', text: 'Hello there.' }] },
+    usage: { inputTokens: 100, outputTokens: 50 },
+    microUsd: 500 + 1250,
+  })
+  expect(events).toHaveLength(11)
+  expect(events.at(0)).toBe('message_start')
+  expect(events.at(-1)).toBe('message_stop')
+  const headers = service.seen.at(-1)?.headers
+  expect(headers).toMatchObject({ 'x-api-key': apiKey, 'anthropic-beta': 'server-side-fallback-2026-07-01' })
+  expect(headers).not.toHaveProperty('authorization')
+})
+
+test('what failed before a word was said is tried again, when the provider wishes', async () => {
+  const { ask, slept, log } = connect()
+  service.model(
+    fails(429, 'Slow down.', { 'retry-after': '2' }),
+    breaksOff(ANSWER, 0),
+    fails(529, 'Busy.'),
+    ANSWER,
+  )
+  expect(await ask()).toMatchObject({ kind: 'completed' })
+  expect(slept[0]).toBe(2000)
+  expect(slept[1]).toBeLessThan(1000)
+  expect(slept[2]).toBeLessThan(2000)
+  expect(log.mock.calls.map(([{ status, attempt }]) => [status, attempt])).toEqual([
+    [429, 0],
+    [undefined, 1],
+    [529, 2],
+  ])
+})
+
+test.each([
+  ['a request it cannot read', [fails(400, 'What?')], { status: 400, retryable: false }],
+  ['an answer cut off after a word', [breaksOff(ANSWER, 3)], { retryable: true }],
+  ['an answer that ends too soon', [breaksOff(ANSWER, 3, 'end')], { retryable: false }],
+  [
+    'a wait longer than the daemon’s patience',
+    [fails(429, 'No.', { 'retry-after': '181' })],
+    { status: 429 },
+  ],
+  ['one failure too many', Array(4).fill(fails(500, 'Sorry.')), { status: 500, requestId: 'req_1' }],
+])('gives up at %s', async (_, answers, failure) => {
+  const { ask, slept } = connect()
+  service.model(...answers, ANSWER)
+  expect(await ask()).toMatchObject({ kind: 'error', ...failure })
+  expect(slept).toHaveLength(answers.length - 1)
+})
+
+test('a refusal is paid for and no answer', async () => {
+  const { ask } = connect()
+  service.model(declines(ANSWER, { category: 'cyber', explanation: 'No.' }), declines([]))
+  expect(await ask()).toMatchObject({
+    kind: 'refusal',
+    category: 'cyber',
+    explanation: 'No.',
+    microUsd: 1750,
+  })
+  expect(await ask()).toMatchObject({ kind: 'refusal', category: null, explanation: null })
+})
+
+test('stopping ends an answer, and a wait for the next try', async () => {
+  const answering = connect()
+  service.model([say('One '), () => answering.stop.abort(), say('two.')])
+  expect(await answering.ask()).toEqual({ kind: 'aborted' })
+
+  const waiting = connect({ sleep: undefined })
+  waiting.log.mockImplementation(() => setImmediate(() => waiting.stop.abort()))
+  service.model(fails(429, 'Later.', { 'retry-after': '100' }))
+  expect(await waiting.ask()).toEqual({ kind: 'aborted' })
+})
+
+test('no key goes to another host', async () => {
+  const { ask, client, credentials } = connect()
+  const visits: string[] = []
+  const stranger = createServer((request, response) => {
+    visits.push(`${request.url}`)
+    response.end('{}')
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  await vi.waitFor(() => expect(stranger.listening).toBe(true))
+  const away = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`
+  service.model(fails(307, '', { location: away }), fails(307, '', { location: '/v1/messages' }), ANSWER)
+  expect(await ask()).toMatchObject({ kind: 'error', status: 307 })
+  expect(await ask()).toMatchObject({ kind: 'completed' })
+  service.answerOnce('GET /v1/models', fails(301, '', { location: away }))
+  expect(await client.validateCredential(credentials)).toMatchObject({ ok: false })
+  expect(await client.validateCredential(credentials)).toEqual({ ok: true })
+  expect(visits).toEqual([])
+})
+
+test('a credential is asked for at every request', async () => {
+  const { client, credentials, ask } = connect()
+  credentials.getCredential = async () => ({ apiKey: '', baseUrl: service.origin })
+  expect(await ask()).toEqual({ kind: 'no_credential' })
+  expect(await client.hasCredential()).toBe(false)
+  expect(await client.validateCredential(credentials)).toEqual({
+    ok: false,
+    message: 'No provider key is configured.',
+  })
+  credentials.getCredential = async () => ({ apiKey: service.session(), baseUrl: service.origin })
+  service.model(ANSWER)
+  expect(await ask()).toMatchObject({ kind: 'completed' })
+})

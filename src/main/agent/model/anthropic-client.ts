@@ -1,0 +1,186 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import Anthropic from '@anthropic-ai/sdk'
+import type {
+  BetaMessage,
+  BetaMessageStreamParams,
+  BetaRawMessageStreamEvent,
+} from '@anthropic-ai/sdk/resources/beta/messages'
+import { PROVIDER_ORIGIN } from '../../../shared/brand.ts'
+import type { TokenUsage } from '../../../shared/usage.ts'
+import type { AgentLog } from '../agentd-client.ts'
+import { sameOriginFetch } from '../same-origin-fetch.ts'
+import { classifyError } from './classify-error.ts'
+import {
+  type CredentialProvider,
+  type CredentialSource,
+  credentialSourceOf,
+  type ProviderCredential,
+} from './credentials.ts'
+import { keepWaiting } from './keep-waiting.ts'
+import type { ModelRequestBody } from './normalize-request-body.ts'
+import { estimateMicroUsd } from './prices.ts'
+import { toTokenUsage } from './reported-usage.ts'
+import { type CacheReport, cacheReport } from './usage-ledger.ts'
+
+const DEFAULT_TIMEOUT_MS = 600_000
+const DEFAULT_MAX_RETRIES = 3
+const DEFAULT_BASE_BACKOFF_MS = 500
+const DEFAULT_MAX_BACKOFF_MS = 20_000
+/** Whoever waits for the answer would not wait longer. */
+const MAX_RETRY_AFTER_MS = 180_000
+
+export interface AnthropicClientOptions {
+  credentials: CredentialProvider
+  log?: AgentLog
+  requestTimeoutMs?: number
+  /** After the first attempt. */
+  maxRetries?: number
+  baseBackoffMs?: number
+  maxBackoffMs?: number
+  /** Ends early when the signal fires. */
+  sleep?: (ms: number, signal: AbortSignal) => Promise<void>
+}
+
+export interface StreamOptions {
+  threadId: string
+  turnId: string
+  signal: AbortSignal
+  onCredentialSource?: (source: CredentialSource) => void
+  /** Hears the provider's events as they come, and a ping now and then while there are none to come. */
+  onEvent: (event: BetaRawMessageStreamEvent | { type: 'ping' }) => void
+}
+
+interface Billed {
+  model: string
+  usage: TokenUsage
+  microUsd: number
+}
+
+export type StreamResult =
+  | { kind: 'no_credential' }
+  | { kind: 'aborted' }
+  | { kind: 'error'; message: string; status?: number; retryable: boolean; requestId?: string }
+  | ({ kind: 'refusal'; category: string | null; explanation: string | null } & Billed)
+  | ({ kind: 'completed'; stopReason: string | null; message: BetaMessage; cache: CacheReport } & Billed)
+
+/** Sends model requests to the provider, or to the account's service in its place. */
+export class AnthropicClient {
+  readonly #options: Required<AnthropicClientOptions>
+  #library: Anthropic | undefined
+
+  constructor({
+    credentials,
+    log = () => {},
+    requestTimeoutMs = DEFAULT_TIMEOUT_MS,
+    maxRetries = DEFAULT_MAX_RETRIES,
+    baseBackoffMs = DEFAULT_BASE_BACKOFF_MS,
+    maxBackoffMs = DEFAULT_MAX_BACKOFF_MS,
+    sleep = defaultSleep,
+  }: AnthropicClientOptions) {
+    this.#options = { credentials, log, requestTimeoutMs, maxRetries, baseBackoffMs, maxBackoffMs, sleep }
+  }
+
+  /** The next request asks for its credential as if it were the first. */
+  invalidateCredential(): void {
+    this.#library = undefined
+  }
+
+  async hasCredential(): Promise<boolean> {
+    return Boolean((await this.#options.credentials.getCredential())?.apiKey)
+  }
+
+  /** Tries a credential, without spending anything. */
+  async validateCredential(
+    credentials: CredentialProvider,
+  ): Promise<{ ok: true } | { ok: false; message: string }> {
+    const credential = await credentials.getCredential()
+    if (!credential?.apiKey) return { ok: false, message: 'No provider key is configured.' }
+    try {
+      await newLibrary(credential, this.#options.requestTimeoutMs).models.list({ limit: 1 })
+      return { ok: true }
+    } catch (error) {
+      return { ok: false, message: classifyError(error).message }
+    }
+  }
+
+  /** Streams one answer. What fails before any of it was relayed is tried again. */
+  async streamMessage(body: ModelRequestBody, options: StreamOptions): Promise<StreamResult> {
+    const { threadId, turnId, signal, onCredentialSource, onEvent } = options
+    const { log, maxRetries, sleep } = this.#options
+    const credential = await this.#options.credentials.getCredential()
+    if (!credential?.apiKey) return { kind: 'no_credential' }
+    const library = this.#libraryFor(credential)
+    onCredentialSource?.(credentialSourceOf(credential))
+
+    for (let attempt = 0; ; attempt++) {
+      if (signal.aborted) return { kind: 'aborted' }
+      let hasRelayed = false
+      try {
+        // Its parameters are the daemon's, which the provider checks.
+        const stream = library.beta.messages.stream(body as unknown as BetaMessageStreamParams, { signal })
+        // Heard at once: the library goes on to build the message out of the events themselves.
+        stream.on('streamEvent', event => {
+          hasRelayed = true
+          onEvent(event)
+        })
+        return resultOf(await stream.finalMessage())
+      } catch (error) {
+        if (signal.aborted) return { kind: 'aborted' }
+        const { retryAfterMs, ...failure } = classifyError(error)
+        const { status, retryable, message } = failure
+        log({ event: 'model_request_failed', threadId, turnId, status, attempt, retryable, message })
+        const delay = retryAfterMs ?? this.#backoffMs(attempt)
+        if (!retryable || hasRelayed || attempt >= maxRetries || delay > MAX_RETRY_AFTER_MS) {
+          return { kind: 'error', ...failure }
+        }
+        await keepWaiting(sleep(delay, signal), onEvent)
+      }
+    }
+  }
+
+  /** Random, so that those who failed together do not come back together. */
+  #backoffMs(attempt: number): number {
+    const { baseBackoffMs, maxBackoffMs } = this.#options
+    return Math.floor(Math.random() * Math.min(maxBackoffMs, baseBackoffMs * 2 ** attempt))
+  }
+
+  /** One for all requests of a credential, which may change from one request to the next. */
+  #libraryFor(credential: ProviderCredential): Anthropic {
+    const { apiKey, baseUrl = PROVIDER_ORIGIN } = credential
+    if (this.#library?.apiKey !== apiKey || this.#library.baseURL !== baseUrl) {
+      this.#library = newLibrary(credential, this.#options.requestTimeoutMs)
+    }
+    return this.#library
+  }
+}
+
+/** Whatever is left out here, the library would take from the environment. */
+function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: number): Anthropic {
+  return new Anthropic({
+    apiKey,
+    baseURL: baseUrl ?? PROVIDER_ORIGIN,
+    // The account's service knows a session by this header alone.
+    ...(baseUrl && { defaultHeaders: { 'x-api-key': apiKey, authorization: null } }),
+    timeout,
+    // Ours are the retries: the library's know no limit of spending.
+    maxRetries: 0,
+    logLevel: 'off',
+    openTelemetry: false,
+    fetch: (url, init) => sameOriginFetch(String(url), init),
+  })
+}
+
+function resultOf(message: BetaMessage): StreamResult {
+  const { model, stop_reason: stopReason, stop_details: details } = message
+  const usage = toTokenUsage(message.usage)
+  const billed = { model, usage, microUsd: estimateMicroUsd(model, usage) }
+  // What a model said before it declined is no answer.
+  if (stopReason === 'refusal') {
+    const { category = null, explanation = null } = details?.type === 'refusal' ? details : {}
+    return { kind: 'refusal', category, explanation, ...billed }
+  }
+  return { kind: 'completed', stopReason, message, cache: cacheReport(usage, false), ...billed }
+}
+
+const defaultSleep = (ms: number, signal: AbortSignal): Promise<void> =>
+  wait(ms, undefined, { signal }).catch(() => {}) // Stopped; whoever slept looks at the signal.

@@ -1,0 +1,48 @@
+import { APIConnectionError, APIError, APIUserAbortError } from '@anthropic-ai/sdk'
+import { redactForLog } from '../../log/index.ts'
+
+/** Whether and when a failed request is worth another try, and what may be told of it. */
+export interface ErrorDecision {
+  retryable: boolean
+  /** How long the provider asked us to wait. */
+  retryAfterMs: number | null
+  status?: number
+  message: string
+  requestId?: string
+}
+
+/** Conflicts and limits pass; whatever else the provider refuses, it would refuse again. */
+const PASSING_STATUSES = [408, 409, 429]
+
+export function classifyError(error: unknown): ErrorDecision {
+  if (!(error instanceof Error)) {
+    return { retryable: false, retryAfterMs: null, message: 'unknown provider error' }
+  }
+  // The provider's message may repeat what it was sent.
+  const message = redactForLog(error.message)
+  if (!(error instanceof APIError)) return { retryable: false, retryAfterMs: null, message }
+  const { status, headers, requestID } = error
+  return {
+    retryable: isRetryable(error),
+    retryAfterMs: retryAfterMs(headers?.get('retry-after')),
+    ...(status && { status }),
+    message,
+    ...(requestID && { requestId: requestID }),
+  }
+}
+
+function isRetryable(error: APIError): boolean {
+  if (error instanceof APIUserAbortError) return false
+  if (error instanceof APIConnectionError) return true
+  const { status = 0 } = error
+  return status >= 500 || PASSING_STATUSES.includes(status)
+}
+
+/** The header holds seconds or a date. */
+function retryAfterMs(header: string | null | undefined): number | null {
+  if (!header?.trim()) return null
+  const seconds = Number(header)
+  if (!Number.isNaN(seconds)) return seconds >= 0 && seconds < Infinity ? Math.ceil(seconds * 1000) : null
+  const date = Date.parse(header)
+  return Number.isNaN(date) ? null : Math.max(0, date - Date.now())
+}

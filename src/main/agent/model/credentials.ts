@@ -1,0 +1,27 @@
+/** Opens the way to the model. */
+export interface ProviderCredential {
+  apiKey: string
+  /** Only the account's credential has one: its service stands in for the provider. */
+  baseUrl?: string
+}
+
+export interface CredentialProvider {
+  getCredential(): Promise<ProviderCredential | null>
+}
+
+/** Whose money a request costs: the account's included allowance, or the person's own. */
+export type CredentialSource = 'included' | 'own_key'
+
+export const credentialSourceOf = ({ baseUrl }: ProviderCredential): CredentialSource =>
+  baseUrl ? 'included' : 'own_key'
+
+/** Asks one after the other, each time anew. */
+export const firstAvailableCredential = (...providers: CredentialProvider[]): CredentialProvider => ({
+  async getCredential() {
+    for (const provider of providers) {
+      const credential = await provider.getCredential()
+      if (credential?.apiKey) return credential
+    }
+    return null
+  },
+})

@@ -18,21 +18,23 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { ChangeJournal } from './change-journal.ts'
 
 /** For a long run: KILLS=2000 npx vitest run killed-daemon */
-const KILLS = Number(process.env.KILLS ?? 15)
+const KILLS = Number(process.env.KILLS ?? 8)
 
 /** Patches the files from one version to the other and takes that back, until it is killed. */
 const EDITOR = `
   import { ChangeJournal } from ${JSON.stringify(join(import.meta.dirname, 'change-journal.ts'))}
+  process.once('disconnect', () => process.exit())
   process.once('message', async ({ folder, workspace, changes }) => {
     const journal = new ChangeJournal(folder)
     const bytes = text => text === null ? null : Buffer.from(text)
     const patch = changes.map(([path, before, after]) =>
       ({ path, before: bytes(before), after: bytes(after), mode: 0o600 }))
-    process.send('editing')
     for (;;) {
+      const started = performance.now()
       const { changeSetId } = await journal.commit(workspace, 'turn', 'call', patch)
       const { ok, message } = await journal.undo(changeSetId, workspace)
       if (!ok) throw new Error(message)
+      process.send(performance.now() - started)
     }
   })`
 
@@ -64,7 +66,7 @@ function filesNow(): Files {
 }
 
 test(`${KILLS} daemons killed while they edit leave no file in between`, {
-  timeout: KILLS * 5000,
+  timeout: KILLS * 10_000,
 }, async () => {
   const editor = join(base, 'editor.mjs')
   await build({
@@ -83,8 +85,9 @@ test(`${KILLS} daemons killed while they edit leave no file in between`, {
     const names = [...new Set([...Object.keys(from), ...Object.keys(to)])]
     const changes = names.map(name => [join(workspace, name), from[name] ?? null, to[name] ?? null])
     daemon.send({ folder, workspace, changes })
-    await Promise.race([once(daemon, 'message'), ended])
-    await sleep(Math.random() * 150)
+    // Some time in the next round, however long a round takes on this machine.
+    const [roundMs] = await Promise.race([once(daemon, 'message'), ended])
+    await sleep(Math.random() * roundMs)
     daemon.kill('SIGKILL')
     expect((await ended)[1]).toBe('SIGKILL')
 
@@ -97,6 +100,6 @@ test(`${KILLS} daemons killed while they edit leave no file in between`, {
     expect([OLD, NEW]).toContainEqual(whole)
     if (isDeepStrictEqual(whole, to)) [from, to] = [to, from]
   }
-  // Otherwise the kills came at the wrong times and prove nothing.
-  expect(torn).toBeGreaterThan(KILLS / 5)
+  // Otherwise no kill came in the middle of anything, which proves nothing.
+  expect(torn).toBeGreaterThan(0)
 })

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childEnvironment } from '../../node/child-environment.ts'
@@ -35,7 +35,10 @@ export interface EngineOptions {
   dumps?: string | undefined
 }
 
-const PATIENCE_MS = 2000
+/** How long an engine may take to write what it stores, once it is told to end. */
+const END_MS = 2000
+/** Only an engine that hangs takes so long to answer at all. */
+const START_MS = 60_000
 const PROFILE_IN_USE = 21
 
 const commonFlags = [
@@ -47,6 +50,8 @@ const commonFlags = [
   '--disable-sync',
   '--disable-quic',
   '--hide-crash-restore-bubble',
+  // An error page would otherwise load again by itself, into the midst of the next wish.
+  '--disable-auto-reload',
   // With it, going back pauses no request and stops before it commits: the layer would not see it.
   '--disable-features=BackForwardCache',
 ]
@@ -93,6 +98,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     })
   })
 
+  const impatience = setTimeout(kill, START_MS)
   const version = await Promise.race([
     pipe.send('Browser.getVersion').then(
       answer => answer.product.replace(/^.*\//, ''),
@@ -101,6 +107,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     ),
     ended.then(() => null),
   ])
+  clearTimeout(impatience)
   if (version === null) {
     kill()
     throw startFault((await ended).code, lastWords)
@@ -119,7 +126,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       ending = true
       // It may end before it answers.
       pipe.send('Browser.close').catch(() => {})
-      const impatience = setTimeout(kill, PATIENCE_MS)
+      const impatience = setTimeout(kill, END_MS)
       await ended
       clearTimeout(impatience)
     },
@@ -138,7 +145,7 @@ function startFault(code: number | null, lastWords: string): Error {
   }
   if (/display|X server|ozone/i.test(lastWords)) return noDisplay()
   const reason = lastWords.trim().split('\n').at(-1)
-  return fault('FAILED', `The web engine ended at its start with code ${code}${reason ? `: ${reason}` : '.'}`)
+  return fault('FAILED', `The web engine did not start (${reason || `code ${code}`}).`)
 }
 
 const noDisplay = () => fault('NO_DISPLAY', 'There is no display to open a window on.')
@@ -175,7 +182,7 @@ export function findEngine(env: Environment): string | null {
 function runs(path: string): boolean {
   try {
     accessSync(path, constants.X_OK)
-    return true
+    return statSync(path).isFile()
   } catch {
     return false
   }

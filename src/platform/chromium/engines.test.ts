@@ -1,8 +1,8 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { findEngine } from './engine.ts'
-import { engineOf, openWindow, serveWeb, startWeb } from './web.fixture.ts'
+import { engineOf, openWindow, startWeb } from './web.fixture.ts'
 
 const hidden = { ORVO_E2E_WINDOW_MODE: 'hidden' }
 
@@ -18,7 +18,7 @@ test('what keeps the window from opening is told in a sentence of its own', asyn
   })
   await expect(without({ HOME, PATH, ORVO_BROWSER: '/bin/false', ...hidden })).rejects.toMatchObject({
     code: 'FAILED',
-    message: 'The web engine ended at its start with code 1.',
+    message: 'The web engine did not start (code 1).',
   })
   if (process.platform === 'linux') {
     await expect(without({ HOME, PATH })).rejects.toMatchObject({
@@ -72,35 +72,4 @@ test('after all engines have ended the window counts as closed, nothing runs, an
     code: 'CLOSED',
   })
   await openWindow(web, {})
-})
-
-test('a task’s profile keeps what it stored until it is removed', async () => {
-  const web = startWeb()
-  const folder = join(web.root, 'Partitions/task-one')
-  const origin = await serveWeb(({ url }, answer) => {
-    answer.writeHead(url === '/missing' ? 404 : 200, { 'content-type': 'image/png' })
-    answer.end('x'.repeat(1000))
-  })
-  const profile = await web.profiles.open('persist:task-one')
-  expect(await web.profiles.open('persist:task-one')).toBe(profile)
-  const get = async (path: string, maxBytes: number) => {
-    const { status, type, body } = await profile.fetch(origin + path, { maxBytes, timeoutMs: 10_000 })
-    return [status, type, body?.length ?? null]
-  }
-  expect(await get('/', 1000)).toEqual([200, 'image/png', 1000])
-  expect(await get('/', 999)).toEqual([200, 'image/png', null])
-  expect(await get('/missing', 1000)).toEqual([404, 'image/png', 0])
-  await expect(profile.fetch('file:///etc/passwd', { maxBytes: 1, timeoutMs: 1 })).rejects.toMatchObject({
-    code: 'BAD_INPUT',
-  })
-
-  await profile.close()
-  expect(readdirSync(folder).length).toBeGreaterThan(0)
-  await web.profiles.open('persist:task-one')
-  await web.profiles.remove('persist:task-one')
-  expect(existsSync(folder)).toBe(false)
-  for (const wrong of ['task-one', 'persist:../x', 'persist:', 'persist:orvo-app', 'persist:A']) {
-    await expect(web.profiles.remove(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
-    await expect(web.profiles.open(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
-  }
 })

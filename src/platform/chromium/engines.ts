@@ -1,7 +1,14 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fault } from '../fault.ts'
-import { type Engine, type Engines, type OwnPage, type OwnPageOptions, startEngine } from './engine.ts'
+import {
+  type Engine,
+  type EngineOptions,
+  type Engines,
+  type OwnPage,
+  type OwnPageOptions,
+  startEngine,
+} from './engine.ts'
 import { type OwnPages, ownPages } from './own-pages.ts'
 import { PageRoll } from './page-roll.ts'
 import type { AppScheme } from './scheme.ts'
@@ -59,12 +66,13 @@ export class AllEngines implements Engines {
     await this.#main?.engine.end()
     await this.#boxes?.then(({ engine }) => engine.end(), ignoreFailedStart)
     const profile = join(this.#options.root(), 'Partitions/orvo-app')
-    const main = await this.#start(
+    const main = await this.#start({
       profile,
-      this.hidden,
-      [...flags, ...this.#debugFlags()],
-      this.#options.scheme,
-    )
+      hidden: this.hidden,
+      flags: [...flags, ...this.#debugFlags()],
+      scheme: this.#options.scheme,
+      dumps: this.#dumps(),
+    })
     this.#main = main
     main.engine.closed.then(() => {
       if (this.#main === main) this.#main = null
@@ -74,7 +82,7 @@ export class AllEngines implements Engines {
 
   /** Starts the engine of a task's profile, which nobody sees. */
   startTask(profile: string): Promise<GuardedEngine> {
-    return this.#start(profile, true, ['about:blank'], null)
+    return this.#start({ profile, hidden: true, flags: ['about:blank'], dumps: this.#dumps() })
   }
 
   async openOwn(options: OwnPageOptions): Promise<OwnPage> {
@@ -95,10 +103,13 @@ export class AllEngines implements Engines {
     const profile = boxProfile(this.#options.cache)
     const flags = [
       blankWindow(),
+      // The person may close its last window, and the next box is wished at once.
+      '--keep-alive-for-test',
       ...this.#debugFlags(),
       ...(size ? [`--window-size=${size.width},${size.height}`] : []),
     ]
-    const starting = this.#start(profile, this.hidden, flags, null).then(boxes => {
+    // Its dumps stay in its own profile: a box may be about a root that nothing may be written to.
+    const starting = this.#start({ profile, hidden: this.hidden, flags }).then(boxes => {
       boxes.own.lend(boxes.first)
       boxes.engine.ended.then(() => rmSync(profile, { recursive: true, force: true }))
       return boxes
@@ -111,20 +122,11 @@ export class AllEngines implements Engines {
     return starting
   }
 
-  async #start(
-    profile: string,
-    hidden: boolean,
-    flags: readonly string[],
-    scheme: AppScheme | null,
-  ): Promise<GuardedEngine> {
-    const { env, dumps, root } = this.#options
-    const starting = startEngine({
-      env,
-      profile,
-      hidden,
-      flags,
-      dumps: dumps() ? join(root(), 'Crashpad') : undefined,
-    }).then(engine => guard(engine, scheme))
+  async #start({
+    scheme,
+    ...options
+  }: Omit<EngineOptions, 'env'> & { scheme?: AppScheme }): Promise<GuardedEngine> {
+    const starting = startEngine({ ...options, env: this.#options.env }).then(engine => guard(engine, scheme))
     this.#started.add(starting)
     const forget = () => this.#started.delete(starting)
     starting.then(({ engine }) => engine.ended.then(forget), forget)
@@ -133,13 +135,17 @@ export class AllEngines implements Engines {
     return started
   }
 
+  #dumps(): string | undefined {
+    return this.#options.dumps() ? join(this.#options.root(), 'Crashpad') : undefined
+  }
+
   #debugFlags(): string[] {
     const port = this.#options.env.ORVO_E2E_DEBUG_PORT
     return port && !this.#options.packaged ? [`--remote-debugging-port=${Number(port)}`] : []
   }
 }
 
-async function guard(engine: Engine, scheme: AppScheme | null): Promise<GuardedEngine> {
+async function guard(engine: Engine, scheme: AppScheme | undefined): Promise<GuardedEngine> {
   const own = ownPages(engine)
   const pages = new PageRoll(engine, own)
   const gateOf = (frameId: string) => pages.ownerOf(frameId)

@@ -1,5 +1,7 @@
-import { expect, test, vi } from 'vitest'
-import { inPage, openWindow, startWeb } from './web.fixture.ts'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { asPerson, eventually, inPage, openWindow, startWeb } from './web.fixture.ts'
 
 test('messages arrive whole and in order, both ways, with their sender', async () => {
   const web = startWeb()
@@ -23,7 +25,7 @@ test('messages arrive whole and in order, both ways, with their sender', async (
     window.down = []
     api.on('down', payload => down.push(payload))`,
   )
-  await vi.waitFor(() => expect(received).toHaveLength(503), 10_000)
+  await eventually(() => expect(received).toHaveLength(503))
   expect(received).toEqual([...Array(500).keys(), { long }, null, undefined])
 
   for (const payload of received) page.send('down', payload)
@@ -51,7 +53,23 @@ test('a question gets its answer, or exactly what its handler failed with', asyn
   expect(await ask("api.ask('fail')")).toBe('Not today: "quoted".')
   expect(await ask("api.ask('nobody')")).toBe('Nothing answers nobody.')
   expect(await ask("api.ask('date')")).toBe('Only plain JSON values can be sent.')
-  expect(await ask("api.pathOf(new File(['x'], 'made.txt'))")).toBe('')
+})
+
+test('a file that the person gave has its path, and one made in the page has none', async () => {
+  const web = startWeb()
+  const { page } = await openWindow(web, { '/': '<input id=field type=file multiple>' })
+  await page.load('app://app/')
+  const paths = ['one.txt', 'two words.txt'].map(name => join(web.root, name))
+  for (const path of paths) writeFileSync(path, 'x')
+  const person = await asPerson(web)
+  const session = await person.context().newCDPSession(person)
+  const { result } = await session.send('Runtime.evaluate', { expression: 'field' })
+  await session.send('DOM.setFileInputFiles', { files: paths, objectId: result.objectId ?? '' })
+  const files = "[new File(['x'], 'made.txt'), ...field.files]"
+  expect(await inPage(page, `return Promise.all(${files}.map(file => api.pathOf(file)))`)).toEqual([
+    '',
+    ...paths,
+  ])
 })
 
 test('an answer meant for the last document does not reach the next', async () => {
@@ -62,14 +80,14 @@ test('an answer meant for the last document does not reach the next', async () =
   web.messages.answer('slow', () => new Promise(resolve => answers.push(resolve)))
   const ask = "window.answer = 'none'; api.ask('slow').then(value => { window.answer = value })"
   await inPage(page, ask)
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await eventually(() => expect(answers).toHaveLength(1))
   page.reload()
   await new Promise<void>(resolve => page.on('loading', ({ on }) => on || resolve()))
   await inPage(page, ask)
-  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  await eventually(() => expect(answers).toHaveLength(2))
   answers[0]?.('old')
   answers[1]?.('new')
-  await vi.waitFor(async () => expect(await inPage(page, 'return window.answer')).toBe('new'))
+  await eventually(async () => expect(await inPage(page, 'return window.answer')).toBe('new'))
 })
 
 test('only plain JSON can be sent, and nothing of anything else leaves', async () => {
@@ -96,7 +114,7 @@ test('only plain JSON can be sent, and nothing of anything else leaves', async (
   const refusal = await inPage(page, "try { api.send('up', new Map()) } catch (error) { return error.code }")
   expect(refusal).toBe('BAD_INPUT')
   await inPage(page, "api.send('up', 'end')")
-  await vi.waitFor(() => expect(received).toEqual(['end']))
+  await eventually(() => expect(received).toEqual(['end']))
 })
 
 test('a hostile page finds only what the bridge exposed, and forges nothing', async () => {
@@ -146,5 +164,5 @@ test('a hostile page finds only what the bridge exposed, and forges nothing', as
   )
   expect(found).toEqual({ answer: 'answered', names: [], inFrame: 'undefined', frozen: true })
   await inPage(page, "api.send('up', 'end')")
-  await vi.waitFor(() => expect(received).toEqual([{ a: 1 }, 'end']))
+  await eventually(() => expect(received).toEqual([{ a: 1 }, 'end']))
 })

@@ -1,6 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Page } from '../contract.ts'
-import { inPage, openWindow, serveWeb, startWeb } from './web.fixture.ts'
+import { eventually, inPage, openWindow, serveWeb, startWeb } from './web.fixture.ts'
 
 /** Notes what a page reports, in order. */
 function record(page: Page): string[] {
@@ -47,20 +47,20 @@ test('a page leaves only where the rule lets it, and a refusal leaves it exactly
   for (const [wish, question] of refused) {
     asked.length = 0
     await inPage(page, wish)
-    await vi.waitFor(() => expect(asked).toEqual(question))
+    await eventually(() => expect(asked).toEqual(question))
   }
   expect(seen).toEqual([])
 
   for (const [path, target] of Object.entries(redirects)) {
     asked.length = 0
     await inPage(page, `location.href = '${web}${path}'`)
-    await vi.waitFor(() => expect(asked).toEqual([web + path, new URL(target, web).href]))
+    await eventually(() => expect(asked).toEqual([web + path, new URL(target, web).href]))
   }
   expect(await inPage(page, 'return window.alive')).toBe(true)
   expect(page.url).toBe('app://app/')
 
   await inPage(page, `location.href = '${web}/open'`)
-  await vi.waitFor(() => expect(page.title).toBe('/open'))
+  await eventually(() => expect(page.title).toBe('/open'))
   expect(page.url).toBe(`${web}/open`)
 })
 
@@ -72,7 +72,7 @@ test('our own loads ask nobody, and report each step once and in order', async (
   const seen = record(page)
   const whole = ['navigating', 'loading', 'loaded']
   const expectSteps = async (steps: string[], url: string, ways: [back: boolean, forward: boolean]) => {
-    await vi.waitFor(() => expect(seen).toEqual(steps))
+    await eventually(() => expect(seen).toEqual(steps))
     expect([page.url, page.canGoBack, page.canGoForward]).toEqual([url, ...ways])
     seen.length = 0
   }
@@ -88,10 +88,26 @@ test('our own loads ask nobody, and report each step once and in order', async (
   await expectSteps(whole, 'app://app/two?a=%2F', [true, false])
   await page.load('app://app/two?a=%2F#part')
   await expectSteps(['moved'], 'app://app/two?a=%2F#part', [true, false])
+})
 
-  await expect(page.load('https://nowhere.invalid/')).rejects.toThrow('ERR_NAME_NOT_RESOLVED')
-  const failure = 'ERR_NAME_NOT_RESOLVED -105 page'
-  await expectSteps(['navigating', 'loading', failure, 'loaded'], 'https://nowhere.invalid/', [true, false])
+test('a load that fails names the network’s error, and the page lives on', async () => {
+  const dead = await serveWeb(({ socket }) => socket.destroy())
+  const { page } = await openWindow(startWeb(), { '/': '<title>Home</title>' })
+  const seen = record(page)
+  const failures: [url: string, name: string, code: number][] = [
+    ['https://nowhere.invalid/', 'ERR_NAME_NOT_RESOLVED', -105],
+    [`${dead}/`, 'ERR_EMPTY_RESPONSE', -324],
+    [`${dead.replace('http', 'https')}/`, 'ERR_SSL_PROTOCOL_ERROR', -107],
+    ['http://127.0.0.1:1/', 'ERR_UNSAFE_PORT', -312],
+  ]
+  for (const [url, name, code] of failures) {
+    await expect(page.load(url)).rejects.toThrow(name)
+    await eventually(() => expect(seen).toEqual(['navigating', 'loading', `${name} ${code} page`, 'loaded']))
+    expect(page.url).toBe(url)
+    seen.length = 0
+  }
+  await page.load('app://app/')
+  expect(page.title).toBe('Home')
 })
 
 test('stop ends a load that hangs, without a failure', async () => {
@@ -101,7 +117,7 @@ test('stop ends a load that hangs, without a failure', async () => {
   const loading = page.load(web)
   page.once('loading', () => page.stop())
   await expect(loading).rejects.toThrow('ERR_ABORTED')
-  await vi.waitFor(() => expect(seen).toEqual(['navigating', 'loading', 'loaded']))
+  await eventually(() => expect(seen).toEqual(['navigating', 'loading', 'loaded']))
 })
 
 test('whatever a page does to open a window, the rule is told and none appears', async () => {
@@ -128,7 +144,27 @@ test('whatever a page does to open a window, the rule is told and none appears',
   for (const [wish, url] of ways) {
     wished.length = 0
     await inPage(page, wish)
-    await vi.waitFor(() => expect(wished).toEqual([url]))
+    await eventually(() => expect(wished).toEqual([url]))
   }
   expect(seen).toEqual([])
+})
+
+test('a frame from another site is held to the same rules', async () => {
+  const web = await serveWeb(({ url = '', headers }, answer) => {
+    answer.setHeader('content-type', 'text/html')
+    const other = `http://localhost:${headers.host?.split(':')[1]}`
+    answer.end(
+      url === '/'
+        ? `<iframe src="${other}/frame"></iframe>`
+        : `<a id=away target=_blank href=/window>x</a><script>away.click(); location.href = 'mailto:a@example.com'</script>`,
+    )
+  })
+  const { page } = await openWindow(startWeb(), {})
+  const asked: string[] = []
+  page.setNavigationRule(({ url, top }) => asked.push(`${new URL(url).pathname} ${top}`) > 0)
+  page.setNewWindowRule(url => asked.push(`${new URL(url).pathname} in a window`))
+  await page.load(web)
+  await eventually(() =>
+    expect(asked).toEqual(['/frame false', '/window in a window', 'a@example.com false']),
+  )
 })

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { inPage, openWindow, startWeb } from './web.fixture.ts'
+import type { Modifier } from '../contract.ts'
+import { eventually, inPage, openWindow, startWeb } from './web.fixture.ts'
 
 test('a script runs out of the page’s reach, and an endless one ends alone', async () => {
   const { page } = await openWindow(startWeb(), { '/': '<script>window.mine = 1</script>' })
@@ -33,6 +34,26 @@ test('keys type, submit and move as a keyboard does', async () => {
   )
   expect(result).toEqual({ submitted: 'aB7 D', focus: 'next', last: ['k', 'KeyK', 75, true] })
   await expect(page.press('Nonsense')).rejects.toMatchObject({ code: 'BAD_INPUT' })
+})
+
+test('the browser’s own keys do nothing, and the page may use them all', async () => {
+  const { page } = await openWindow(startWeb(), {
+    '/': `<script>stopped = []; addEventListener('keydown', e => setTimeout(() => stopped.push(e.defaultPrevented)))</script>`,
+  })
+  await page.load('app://app/')
+  const strokes: [key: string, modifiers: Modifier[], stopped: boolean][] = [
+    ['p', ['control'], true],
+    ['n', ['control', 'shift'], true],
+    ['F5', [], true],
+    ['F12', [], true],
+    ['c', ['control'], false],
+    ['z', ['control', 'shift'], false],
+    ['a', [], false],
+  ]
+  for (const [key, modifiers] of strokes) await page.press(key, modifiers)
+  await eventually(async () =>
+    expect(await inPage(page, 'return stopped')).toEqual(strokes.map(([, , stopped]) => stopped)),
+  )
 })
 
 test('a search counts, steps through and leaves no trace', async () => {

@@ -180,7 +180,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     return true
   }
 
-  async documentFailed({ url, frameId, reason }: Failure): Promise<void> {
+  documentFailed({ url, frameId, reason }: Failure): void {
     const failed = { url: forOthers(url), top: frameId === this.targetId }
     if (reason !== 'Failed') {
       this.raise('load-failed', { ...netErrorOf(reason), ...failed })
@@ -194,7 +194,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
       this.#tell(this.#session.send('Network.disable'))
       this.raise('load-failed', { ...netError(errorText), ...failed })
     })
-    await this.#session.send('Network.enable', {})
+    // Nobody may wait for its answer, which comes only once the request that failed has ended.
+    this.#tell(this.#session.send('Network.enable', {}))
   }
 
   /** Holds the title against the page's own wishes. */
@@ -252,12 +253,13 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     session.on('Page.lifecycleEvent', ({ frameId, name }) => {
       if (frameId === this.targetId && name === 'firstContentfulPaint' && this.url) this.owner?.painted()
     })
-    session.on('Page.windowOpen', ({ url }) => this.#newWindow(url))
     session.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type))
   }
 
   /** Brings the kit into the page, or into a frame of it that runs in a process of its own. */
   async #equip(session: Session): Promise<void> {
+    // The kit misses a click whose event the page has stopped. That window is closed again at once.
+    session.on('Page.windowOpen', ({ url }) => this.#newWindow(url))
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(frameId))
     session.on(
       'Page.frameDetached',

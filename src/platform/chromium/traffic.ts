@@ -12,7 +12,7 @@ export interface DocumentGate {
   /** Asked before anything is fetched, and again for each redirect. */
   mayLoad(to: { url: string; frameId: string; redirected: boolean }): boolean
   /** Told before the engine shows its error page. */
-  documentFailed(failure: { url: string; frameId: string; reason: Reason }): Promise<void>
+  documentFailed(failure: { url: string; frameId: string; reason: Reason }): void
 }
 
 const OWN_HEADERS = { 'content-type': 'text/html; charset=utf-8' }
@@ -26,7 +26,7 @@ export async function controlTraffic(
   engine: Engine,
   own: OwnPages,
   gateOf: (frameId: string) => Promise<DocumentGate | undefined>,
-  scheme: AppScheme | null,
+  scheme: AppScheme | undefined,
 ): Promise<void> {
   const pass = (requestId: string) => engine.send('Fetch.continueRequest', { requestId })
   const refuse = (requestId: string, errorReason: Reason) =>
@@ -53,7 +53,7 @@ export async function controlTraffic(
     if (!scheme || !url.startsWith('https://app/')) return pass(requestId)
     const answer = await scheme.answer(method, url)
     if (answer) return fulfil(requestId, answer.status, answer.headers, base64(answer.body))
-    await gate?.documentFailed({ url, frameId, reason: 'Failed' })
+    gate?.documentFailed({ url, frameId, reason: 'Failed' })
     return refuse(requestId, 'Failed')
   }
 
@@ -61,7 +61,7 @@ export async function controlTraffic(
     const { requestId, frameId, responseErrorReason: reason } = paused
     const { url } = paused.request
     if (reason) {
-      if (reason !== 'Aborted') await (await gateOf(frameId))?.documentFailed({ url, frameId, reason })
+      if (reason !== 'Aborted') (await gateOf(frameId))?.documentFailed({ url, frameId, reason })
       return pass(requestId)
     }
     const headers: Headers = {}

@@ -34,6 +34,9 @@ export function startWeb(options: Partial<WebOptions> = {}): Web & { root: strin
   return { ...web, root }
 }
 
+/** For what comes in its own time; the limit is only for what never comes. */
+export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, 15_000)
+
 /** Opens the main window on documents that are given by their paths. */
 export async function openWindow(
   web: Web & { root: string },
@@ -60,7 +63,7 @@ export async function openWindow(
 /** The window's page as a person has it, through the port that tests may open. */
 export async function asPerson({ root }: { root: string }): Promise<PersonsPage> {
   const file = join(root, 'Partitions/orvo-app/DevToolsActivePort')
-  const port = await vi.waitFor(() => readFileSync(file, 'utf8').split('\n')[0], 10_000)
+  const port = await eventually(() => readFileSync(file, 'utf8').split('\n')[0])
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   onTestFinished(() => browser.close())
   const page = browser.contexts()[0]?.pages()[0]
@@ -86,15 +89,16 @@ export async function serveWeb(listener: RequestListener): Promise<string> {
 }
 
 /** Runs a statement in the page's own world, where its scripts run. */
-export const inPage = (page: Page, statement: string) =>
-  page.run(
-    `new Promise(resolve => {
-      addEventListener('result', event => resolve(event.detail), { once: true })
-      const script = document.createElement('script')
-      script.textContent = ${JSON.stringify(
-        `(async () => dispatchEvent(new CustomEvent('result', { detail: await (async () => { ${statement} })() })))()`,
-      )}
-      document.head.append(script)
+export function inPage(page: Page, statement: string): Promise<unknown> {
+  const script = `(async () => { ${statement} })().then(
+    value => dispatchEvent(new CustomEvent('done', { detail: { value } })),
+    error => dispatchEvent(new CustomEvent('done', { detail: { error: String(error) } })))`
+  return page.run(
+    `new Promise((resolve, reject) => {
+      const end = ({ detail: { value, error } }) => error ? reject(new Error(error)) : resolve(value)
+      addEventListener('done', end, { once: true })
+      document.documentElement.append(Object.assign(document.createElement('script'), { textContent: ${JSON.stringify(script)} }))
     })`,
     { gesture: true },
   )
+}

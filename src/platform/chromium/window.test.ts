@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Page } from '../contract.ts'
-import { asPerson, engineOf, inPage, openWindow, startWeb } from './web.fixture.ts'
+import { asPerson, engineOf, eventually, inPage, openWindow, startWeb } from './web.fixture.ts'
 
 const loaded = (page: Page) => new Promise<void>(resolve => page.on('loading', ({ on }) => on || resolve()))
 
@@ -20,7 +20,7 @@ test('a close can be prevented, and the page then lives on untouched', async () 
   await page.load('app://app/two')
   // Leaving a document is no close.
   await inPage(page, "document.querySelector('a').click()")
-  await vi.waitFor(() => expect(page.title).toBe('Page'))
+  await eventually(() => expect(page.title).toBe('Page'))
   page.reload()
   await loaded(page)
   expect(seen).toEqual([])
@@ -28,7 +28,7 @@ test('a close can be prevented, and the page then lives on untouched', async () 
   const person = await asPerson(web)
   await inPage(page, 'window.alive = true')
   void person.close({ runBeforeUnload: true })
-  await vi.waitFor(() => expect(seen).toEqual(['closing']))
+  await eventually(() => expect(seen).toEqual(['closing']))
   window.close()
   expect(web.windowsMayClose()).toBe(false)
   expect(seen).toEqual(['closing', 'closing', 'closing'])
@@ -36,7 +36,7 @@ test('a close can be prevented, and the page then lives on untouched', async () 
 
   window.clear('closing')
   void person.close({ runBeforeUnload: true })
-  await vi.waitFor(() => expect(seen.slice(3)).toEqual(['destroyed', 'closed', 'windows-gone']))
+  await eventually(() => expect(seen.slice(3)).toEqual(['destroyed', 'closed', 'windows-gone']))
   expect(window.destroyed).toBe(true)
   await expect(page.load('app://app/')).rejects.toMatchObject({ code: 'CLOSED' })
   await expect(page.run('1')).rejects.toMatchObject({ code: 'CLOSED' })
@@ -56,13 +56,13 @@ test('a crashed page can be loaded again; a crashed engine takes the window with
   const person = await asPerson(web)
   const session = await person.context().newCDPSession(person)
   void session.send('Page.crash').catch(() => {})
-  await vi.waitFor(() => expect(seen).toEqual(['gone crashed number']))
+  await eventually(() => expect(seen).toEqual(['gone crashed number']))
   await page.load('app://app/')
   expect(await inPage(page, "return api.ask('x').catch(error => error.message)")).toBe('Nothing answers x.')
 
   seen.length = 0
   process.kill(engineOf(join(web.root, 'Partitions/orvo-app')), 'SIGKILL')
-  await vi.waitFor(() => expect(seen).toEqual(['gone engine-gone number', 'closed', 'quit']))
+  await eventually(() => expect(seen).toEqual(['gone engine-gone number', 'closed', 'quit']))
 })
 
 test('painted comes once, also for a page that draws nothing', async () => {
@@ -71,7 +71,7 @@ test('painted comes once, also for a page that draws nothing', async () => {
   window.on('painted', () => painted++)
   await window.page.load('app://app/empty')
   expect(painted).toBe(0)
-  await vi.waitFor(() => expect(painted).toBe(1))
+  await eventually(() => expect(painted).toBe(1))
   await window.page.load('app://app/')
   await window.page.capture()
   expect(painted).toBe(1)
@@ -83,12 +83,12 @@ test('the window keeps the title that it was given', async () => {
   const title = () => page.run('document.title')
   await page.load('app://app/')
   window.setTitle('Orvo (1)')
-  await vi.waitFor(async () => expect(await title()).toBe('Orvo (1)'))
+  await eventually(async () => expect(await title()).toBe('Orvo (1)'))
   await inPage(page, "document.title = 'Mine'")
-  await vi.waitFor(async () => expect(await title()).toBe('Orvo (1)'))
+  await eventually(async () => expect(await title()).toBe('Orvo (1)'))
   page.reload()
   await loaded(page)
-  await vi.waitFor(async () => expect(await title()).toBe('Orvo (1)'))
+  await eventually(async () => expect(await title()).toBe('Orvo (1)'))
 })
 
 test('the interface is granted what its rule says, and nothing else', async () => {
@@ -134,6 +134,6 @@ test('wrong sizes, a missing bridge and a second window are refused', async () =
   const window = await openWindow(web, {})
   await expect(openWindow(web, {})).rejects.toMatchObject({ code: 'BAD_INPUT' })
   window.close()
-  await vi.waitFor(() => expect(window.destroyed).toBe(true))
+  await eventually(() => expect(window.destroyed).toBe(true))
   await openWindow(web, {})
 })

@@ -92,10 +92,10 @@ function flagsFor({ width, height, x, y, look }: WindowOptions): string[] {
   logIgnored('look.titleBar')
   if (look.buttons) logIgnored('look.buttons')
   if (look.vibrancy) logIgnored('look.vibrancy')
-  const opaque = /^#[\da-f]{6}$/i.test(look.background)
-  if (!opaque) logIgnored('look.background')
+  const colour = /^#([\da-f]{6})$/i.exec(look.background)?.[1]
+  if (!colour) logIgnored('look.background')
   return [
-    blankWindow(opaque ? `<body style="background:${look.background}">` : ''),
+    blankWindow(colour),
     `--window-size=${width},${height}`,
     ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
     '--class=orvo',

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { Rung } from '../../shared/thread-items.ts'
 import { canonicalJson } from './canonical-json.ts'
 import {
@@ -90,8 +90,12 @@ export interface AuditAnchor {
 
 export function auditRowHash(seq: number, segment: number, prevHash: string, entry: AuditEntry): string {
   const { at, actor, kind, rung, decision, threadId, turnId, subject, payload } = entry
-  const text = canonicalJson({ at, actor, kind, rung, decision, threadId, turnId, subject, payload })
-  return createHash('sha256').update(`${seq}|${segment}|${prevHash}|${text}`).digest('hex')
+  // The canonical JSON of the entry. Only the payload's members need sorting; sorting these too would take
+  // half the time of verifying a log.
+  const first = JSON.stringify({ actor, at, decision, kind })
+  const last = JSON.stringify({ rung, subject, threadId, turnId })
+  const text = `${first.slice(0, -1)},"payload":${canonicalJson(payload)},${last.slice(1)}`
+  return hash('sha256', `${seq}|${segment}|${prevHash}|${text}`)
 }
 
 export function toAuditRecord(row: Row): AuditRecord {

@@ -59,7 +59,9 @@ function required<T>(value: T | null, column: string): T {
 
 export const stringArraySchema = z.array(z.string())
 export const reactionsSchema = z.record(z.string(), stringArraySchema)
-export const jsonObjectSchema = z.record(z.string(), z.unknown())
+export const jsonObjectSchema = z.custom<Record<string, unknown>>(
+  value => typeof value === 'object' && value !== null && !Array.isArray(value),
+)
 export const remoteAuthorProfileSchema = z.object({
   v: z.literal(1),
   userId: z.string(),

@@ -52,12 +52,12 @@ function latestTasks(db: DbHandle, state: ArchiveState, most: number) {
 }
 
 /**
- * A common word matches most messages, yet the best thousand nearly always fill the list: all of them are
- * looked up only when they did not.
+ * A common word matches most messages, yet the best few hundred nearly always fill the list: the others are
+ * looked at only when they did not.
  */
 function rankedTasks(db: DbHandle, match: string, state: ArchiveState, most: number) {
   const search = db.prepare(RANKED_TASKS[state])
-  const rows = search.all(match, 1000, match, most, match)
+  const rows = search.all(match, 300, match, most, match)
   return rows.length < most ? search.all(match, -1, match, most, match) : rows
 }
 
@@ -76,7 +76,8 @@ const rankedTasksSql = (state: ArchiveState): string => `
   ),
   best AS MATERIALIZED (
     SELECT id, title, archived_at, updated_at, message, priority, score
-    FROM ranked JOIN conversations AS task ON id = conversation_id
+    -- CROSS fixes the order: SQLite would rather walk through all tasks than look up the found ones.
+    FROM ranked CROSS JOIN conversations AS task ON id = conversation_id
     WHERE place = 1 AND ${archiveWhere(state, 'task')}
     ORDER BY priority, score, updated_at DESC LIMIT ?
   ),

@@ -31,8 +31,7 @@ export function verifyChain(db: DbHandle): ChainVerification {
   let segment = -1
   let end: Link = { seq: 0, hash: GENESIS_HASH }
 
-  for (const row of db.all('SELECT * FROM audit_log ORDER BY seq')) {
-    const record = toAuditRecord(row)
+  for (const record of allRecords(db)) {
     const previous = acrossPurgedSegments(anchors, segment, record.segment, end)
     const reason = typeof previous === 'string' ? previous : breakBetween(previous, record)
     if (reason !== null) {
@@ -81,4 +80,17 @@ function breakBetween(previous: Link, record: AuditRecord): string | null {
   if (prevHash !== previous.hash) return 'prev_hash does not match the preceding row'
   if (auditRowHash(seq, segment, prevHash, record) !== hash) return 'row hash does not match its contents'
   return null
+}
+
+/** In pages, for a long log does not fit in memory, and short-lived rows are cheaper. */
+function* allRecords(db: DbHandle): Generator<AuditRecord> {
+  const page = db.prepare('SELECT * FROM audit_log WHERE seq > ? ORDER BY seq LIMIT 1000')
+  let after = Number.MIN_SAFE_INTEGER
+  for (;;) {
+    const records = page.all(after).map(toAuditRecord)
+    const last = records.at(-1)
+    if (!last) return
+    yield* records
+    after = last.seq
+  }
 }

@@ -1,0 +1,135 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { auditRowHash, toAuditRecord } from '../src/main/db/audit-record.ts'
+import {
+  APP_MIGRATIONS,
+  appendAudit,
+  appendMessage,
+  closeDb,
+  createConversation,
+  listConversations,
+  listMessages,
+  openDb,
+  runMigrations,
+  searchConversations,
+  transaction,
+  verifyChain,
+  writeRef,
+} from '../src/main/db/index.ts'
+import { uuidv7 } from '../src/shared/identifiers.ts'
+import { compare } from './runner.ts'
+
+const TASKS = 5000
+const MESSAGES = 100_000
+const AUDIT_ROWS = 100_000
+
+const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
+const db = openDb({ path: join(folder, 'app.sqlite') })
+try {
+  runMigrations({ db, migrations: APP_MIGRATIONS, ledgerTable: 'schema_migrations', backupsDir: folder })
+  fill()
+  await measure()
+} finally {
+  closeDb(db)
+  rmSync(folder, { recursive: true })
+}
+
+function fill(): void {
+  const text = proseWriter()
+  writeRef(db, { id: 'person', kind: 'person', displayName: 'Ada', deletedAt: null, syncedAt: 1 })
+  transaction(db, () => {
+    for (let task = 0; task < TASKS; task++)
+      createConversation(db, { id: `task${task}`, createdByEntityId: 'person', title: text(5) }, task)
+    const insert = bareInsert()
+    for (let message = 0; message < MESSAGES; message++)
+      insert(message % TASKS, Math.floor(message / TASKS) + 1, text(10 + (message % 80)))
+  })
+  for (let row = 0; row < AUDIT_ROWS; row++) {
+    const payload = { cwd: '/Users/ada/work', exitCode: 0, durationMs: row }
+    appendAudit(db, { actor: 'agent', kind: 'command', subject: text(6), rung: 1, decision: 'auto', payload })
+  }
+}
+
+async function measure(): Promise<void> {
+  const text = proseWriter()
+  const parts = () => [{ v: 1 as const, type: 'text' as const, text: text(40) }]
+  let appended = 0
+  const insert = bareInsert()
+  await compare({
+    what: 'appending a message, against the bare insert, 500 times',
+    ours: times(500, () => {
+      appendMessage(db, { conversationId: `task${appended++ % TASKS}`, authorId: 'person', parts: parts() })
+    }),
+    baseline: times(500, () => insert(appended++ % TASKS, 1_000_000 + appended, text(40))),
+    target: { times: 1.5 },
+  })
+
+  await compare({
+    what: 'a page of 50 messages, against reading its rows',
+    ours: times(1, () => listMessages(db, 'task1', { limit: 50 })),
+    baseline: times(1, () =>
+      db.all("SELECT * FROM messages WHERE conversation_id = 'task1' ORDER BY sequence DESC LIMIT 50"),
+    ),
+    target: { ms: 2 },
+  })
+  await compare({
+    what: 'a list of 50 tasks, against reading its rows',
+    ours: times(1, () => listConversations(db)),
+    baseline: times(1, () =>
+      db.all('SELECT * FROM conversations WHERE archived_at IS NULL ORDER BY updated_at DESC LIMIT 50'),
+    ),
+    target: { ms: 2 },
+  })
+
+  for (const query of ['word900', 'word100 word20']) {
+    const match = `"${query.replaceAll(' ', '" "')}"*`
+    const { count } =
+      db.all('SELECT count(*) AS count FROM messages_fts WHERE messages_fts MATCH ?', match)[0] ?? {}
+    await compare({
+      what: `finding "${query}" in ${count} messages, against ranking them`,
+      ours: times(1, () => searchConversations(db, query)),
+      baseline: times(1, () =>
+        db.all('SELECT rowid FROM messages_fts WHERE messages_fts MATCH ? ORDER BY rank LIMIT 20', match),
+      ),
+      target: { ms: 20 },
+    })
+  }
+
+  const records = db.all('SELECT * FROM audit_log').map(toAuditRecord)
+  await compare({
+    what: `verifying ${AUDIT_ROWS} audit rows, against hashing them in memory`,
+    ours: times(1, () => verifyChain(db)),
+    baseline: times(1, () => {
+      for (const row of records) auditRowHash(row.seq, row.segment, row.prevHash, row)
+    }),
+    target: { times: 5 },
+  })
+}
+
+function times(count: number, work: () => unknown) {
+  return async () => {
+    const started = performance.now()
+    for (let done = 0; done < count; done++) work()
+    return performance.now() - started
+  }
+}
+
+function bareInsert() {
+  const insert = db.prepare(
+    `INSERT INTO messages (id, conversation_id, sequence, author_id, parts, created_at) VALUES (?, ?, ?, 'person', ?, 1)`,
+  )
+  return (task: number, sequence: number, text: string) =>
+    insert.run(uuidv7(), `task${task}`, sequence, JSON.stringify([{ v: 1, type: 'text', text }]))
+}
+
+/** Writes words as often as people do: the second half as often as the first, the third a third as often. */
+function proseWriter() {
+  let seed = 1
+  const random = () => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed / 2_147_483_647
+  }
+  return (words: number) =>
+    Array.from({ length: words }, () => `word${Math.floor(20_000 ** random())}`).join(' ')
+}

@@ -86,26 +86,17 @@ export class KitLink {
     this.#post(envelope)
   }
 
-  /** Calls a function of the kit; fails when there is no document to run it. */
+  /** Calls a function of the kit; undefined while no document shows. */
   async call(name: 'find' | 'endFind' | 'setTitle', ...values: unknown[]): Promise<unknown> {
-    const { result } = await this.#parts.session.send('Runtime.evaluate', {
-      expression: `orvoKit.${name}(${values.map(value => JSON.stringify(value)).join()})`,
-      returnByValue: true,
-      ...this.#here(),
-    })
-    return result.value
+    const given = values.map(value => JSON.stringify(value)).join()
+    return (await this.#evaluate(`orvoKit.${name}(${given})`, true))?.value
   }
 
   /** The path of the file that the page asked about first; "" when it was made in the page. */
   async nextFilePath(): Promise<string> {
-    const { session } = this.#parts
-    const { result } = await session.send('Runtime.evaluate', {
-      expression: 'orvoKit.nextFile()',
-      ...this.#here(),
-    })
-    if (!result.objectId) return ''
-    const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId })
-    return path
+    const file = await this.#evaluate('orvoKit.nextFile()', false)
+    if (!file?.objectId) return ''
+    return (await this.#parts.session.send('DOM.getFileInfo', { objectId: file.objectId })).path
   }
 
   /**
@@ -118,8 +109,10 @@ export class KitLink {
     this.#parts.session.send('Runtime.evaluate', { expression, userGesture: true }).catch(() => {})
   }
 
-  #here() {
-    return this.#context === null ? {} : { contextId: this.#context }
+  async #evaluate(expression: string, returnByValue: boolean) {
+    if (this.#context === null) return undefined
+    const options = { expression, returnByValue, contextId: this.#context }
+    return (await this.#parts.session.send('Runtime.evaluate', options)).result
   }
 
   /** Every piece of a text goes to the same document, also when another takes its place meanwhile. */

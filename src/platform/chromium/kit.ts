@@ -76,6 +76,8 @@ if (top) {
   window.addEventListener('DOMContentLoaded', () => {
     const tellTitle = () => note({ kind: 'title', title: document.title })
     tellTitle()
+    // Plain XML has no head.
+    if (!document.head) return
     new MutationObserver(tellTitle).observe(document.head, {
       childList: true,
       characterData: true,

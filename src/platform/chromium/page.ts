@@ -6,17 +6,15 @@ import type { Engine } from './engine.ts'
 import { type Envelope, envelope, quoted } from './envelope.ts'
 import { keyStroke } from './keys.ts'
 import { KitLink, type KitParts } from './kit-link.ts'
-import { netError, netErrorOf } from './net-errors.ts'
 import type { Note } from './note.ts'
 import { capture, runScript } from './page-acts.ts'
 import type { Session } from './pipe.ts'
-import { forEngine, forOthers } from './scheme.ts'
+import { forOthers } from './scheme.ts'
 import { type DocumentGate, isWeb } from './traffic.ts'
+import { Travel } from './travel.ts'
 
 type NavigationRule = Parameters<Page['setNavigationRule']>[0]
 type NewWindowRule = Parameters<Page['setNewWindowRule']>[0]
-type DocumentWish = Parameters<DocumentGate['mayLoad']>[0]
-type Failure = Parameters<DocumentGate['documentFailed']>[0]
 
 export interface PageParts extends Pick<KitParts, 'bridge' | 'versions' | 'developerTools'> {
   engine: Engine
@@ -34,7 +32,7 @@ export interface PageParts extends Pick<KitParts, 'bridge' | 'versions' | 'devel
 export interface PageOwner {
   /** The person wishes to close the window; answers whether it may go. */
   mayClose(): boolean
-  /** The first address has drawn something. */
+  /** A document has drawn something. */
   painted(): void
   loaded(): void
   noted(note: Note): void
@@ -50,11 +48,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   readonly targetId: string
   /** Every frame that is known to belong to this page. */
   readonly frames: Set<string>
-  url = ''
   title = ''
-  isLoading = false
-  canGoBack = false
-  canGoForward = false
   destroyed = false
   /** The window whose page this is, if it has one of its own. */
   owner: PageOwner | undefined
@@ -62,20 +56,9 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   readonly #parts: PageParts
   readonly #session: Session
   readonly #kit: KitLink
+  readonly #travel: Travel
   #navigationRule: NavigationRule = () => false
   #newWindowRule: NewWindowRule = () => {}
-  /** The address that we load ourselves: nobody is asked about it. */
-  #wish: string | null = null
-  /** Counts the navigations that listeners were told of. */
-  #navigations = 0
-  /** Whether the last of them has neither arrived nor stopped. */
-  #announced = false
-  /** Whether any load has ended. */
-  #settled = false
-  /** Whether the engine is about to leave the document. */
-  #leaving = false
-  /** Those who wait for a load to end. */
-  readonly #waiting = new Set<(error?: Error) => void>()
   #fixedTitle: string | null = null
 
   private constructor(parts: PageParts, session: Session) {
@@ -92,6 +75,16 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
       noted: note => this.#noted(note),
       posted: (list, gone) => this.#received(list, gone),
     })
+    this.#travel = new Travel({
+      session,
+      frameId: parts.targetId,
+      events: this,
+      arrived: () => {
+        this.title = ''
+        if (this.owner) this.#kit.touch()
+      },
+      loaded: () => this.owner?.loaded(),
+    })
   }
 
   /** Takes hold of a page of the engine before that loads anything. */
@@ -100,35 +93,44 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
     const session = engine.session(sessionId)
     const page = new EnginePage(parts, session)
-    page.#follow()
+    session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (frameId === targetId && name === 'firstContentfulPaint' && page.url) page.owner?.painted()
+    })
+    session.on('Page.javascriptDialogOpening', ({ type }) => page.#answerDialog(type))
     await page.#equip(session)
     return page
   }
 
+  get url(): string {
+    return this.#travel.url
+  }
+
+  get isLoading(): boolean {
+    return this.#travel.isLoading
+  }
+
+  get canGoBack(): boolean {
+    return this.#travel.canGoBack
+  }
+
+  get canGoForward(): boolean {
+    return this.#travel.canGoForward
+  }
+
   async load(url: string): Promise<void> {
-    if (this.destroyed) throw closedFault()
-    const address = forEngine(url)
-    this.#wish = requestFor(address)
-    const { errorText, loaderId } = await this.#session.send('Page.navigate', { url: address })
-    if (errorText) {
-      this.#wish = null
-      throw fault('FAILED', `The page did not load: ${netError(errorText).name}.`)
-    }
-    // Without one the address differed only in its fragment.
-    if (loaderId) await this.#loadEnd()
+    await this.#travel.load(url)
   }
 
   reload(): void {
-    this.#wish = requestFor(forEngine(this.url))
-    this.#tell(this.#session.send('Page.reload'))
+    this.#tell(this.#travel.reload())
   }
 
   goBack(): void {
-    this.#tell(this.#travel(-1))
+    this.#tell(this.#travel.step(-1))
   }
 
   goForward(): void {
-    this.#tell(this.#travel(1))
+    this.#tell(this.#travel.step(1))
   }
 
   stop(): void {
@@ -164,38 +166,27 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     return capture(this.#session)
   }
 
-  find(text: string, options: Parameters<Page['find']>[1]): ReturnType<Page['find']> {
-    return this.#kit.call('find', text, options) as ReturnType<Page['find']>
+  async find(text: string, options: Parameters<Page['find']>[1]): ReturnType<Page['find']> {
+    const found = (await this.#kit.call('find', text, options)) as
+      | Awaited<ReturnType<Page['find']>>
+      | undefined
+    return found ?? { matches: 0, current: 0 }
   }
 
   endFind(): void {
     this.#tell(this.#kit.call('endFind'))
   }
 
-  mayLoad({ url, frameId, redirected }: DocumentWish): boolean {
+  mayLoad({ url, frameId, redirected }: Parameters<DocumentGate['mayLoad']>[0]): boolean {
     const top = frameId === this.targetId
-    const ours = top && !redirected && url === this.#wish
+    const ours = top && !redirected && this.#travel.isWished(url)
     if (!ours && !this.#allows(url, top)) return false
-    if (top) this.#announce()
+    if (top) this.#travel.announce()
     return true
   }
 
-  documentFailed({ url, frameId, reason }: Failure): void {
-    const failed = { url: forOthers(url), top: frameId === this.targetId }
-    if (reason !== 'Failed') {
-      this.raise('load-failed', { ...netErrorOf(reason), ...failed })
-      return
-    }
-    // The interception has one word for everything rare, a bad certificate for example. The exact one costs the
-    // engine's whole report of the network, so it runs only for this moment.
-    const forget = this.#session.on('Network.loadingFailed', ({ type, errorText }) => {
-      if (type !== 'Document') return
-      forget()
-      this.#tell(this.#session.send('Network.disable'))
-      this.raise('load-failed', { ...netError(errorText), ...failed })
-    })
-    // Nobody may wait for its answer, which comes only once the request that failed has ended.
-    this.#tell(this.#session.send('Network.enable', {}))
+  documentFailed(failure: Parameters<DocumentGate['documentFailed']>[0]): void {
+    this.#travel.failed(failure)
   }
 
   /** Holds the title against the page's own wishes. */
@@ -206,54 +197,20 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
 
   /** Settles once every frame that the page has by now is in the list. */
   async catchUp(): Promise<void> {
-    // Its answer comes after the news of all frames.
+    // Its answer comes after the news of all frames; a page that has gone has none.
     await this.#session.send('Page.getFrameTree').catch(() => {})
   }
 
   crashed(reason: string, exitCode: number): void {
     this.raise('gone', { reason, exitCode })
-    this.#loadEnded(fault('FAILED', 'The page has crashed.'))
+    this.#travel.end(fault('FAILED', 'The page has crashed.'))
   }
 
   ended(lost: boolean): void {
     this.destroyed = true
-    this.#loadEnded(closedFault())
+    this.#travel.end(fault('CLOSED', 'This page is closed.'))
     this.raise('destroyed', {})
     this.owner?.ended(lost)
-  }
-
-  #follow(): void {
-    const session = this.#session
-    const onTop =
-      <N extends { frameId: string }>(follow: (notice: N) => void) =>
-      (notice: N) => {
-        if (notice.frameId === this.targetId) follow(notice)
-      }
-    const leaves = onTop(() => {
-      this.#leaving = true
-    })
-    session.on('Page.frameRequestedNavigation', leaves)
-    session.on('Page.frameStartedNavigating', leaves)
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === this.targetId)
-        this.#arrived((frame.unreachableUrl ?? frame.url) + (frame.urlFragment ?? ''))
-    })
-    session.on(
-      'Page.navigatedWithinDocument',
-      onTop(({ url }) => {
-        this.url = forOthers(url)
-        this.#wish = null
-        void this.#learnHistory().then(() => this.raise('navigating', { sameDocument: true }))
-      }),
-    )
-    session.on(
-      'Page.frameStoppedLoading',
-      onTop(() => void this.#stopped()),
-    )
-    session.on('Page.lifecycleEvent', ({ frameId, name }) => {
-      if (frameId === this.targetId && name === 'firstContentfulPaint' && this.url) this.owner?.painted()
-    })
-    session.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type))
   }
 
   /** Brings the kit into the page, or into a frame of it that runs in a process of its own. */
@@ -261,10 +218,10 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     // The kit misses a click whose event the page has stopped. That window is closed again at once.
     session.on('Page.windowOpen', ({ url }) => this.#newWindow(url))
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(frameId))
-    session.on(
-      'Page.frameDetached',
-      ({ frameId, reason }) => reason === 'remove' && this.frames.delete(frameId),
-    )
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      // A frame that only moves to another process stays.
+      if (reason === 'remove') this.frames.delete(frameId)
+    })
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = this.#parts.engine.session(sessionId)
       this.#tell(this.#equip(frame).finally(() => frame.send('Runtime.runIfWaitingForDebugger')))
@@ -301,93 +258,12 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     }
   }
 
-  /** Comes only once nothing can refuse the navigation any more: listeners then give up what the page has asked. */
-  #announce(): void {
-    // A redirect is no second navigation.
-    if (this.#announced) return
-    this.#announced = true
-    this.#navigations++
-    this.raise('navigating', { sameDocument: false })
-    if (this.isLoading) return
-    this.isLoading = true
-    this.raise('loading', { on: true })
-  }
-
-  #arrived(url: string): void {
-    // What needs no network has passed no gate.
-    this.#announce()
-    this.#announced = false
-    this.#leaving = false
-    this.#wish = null
-    this.url = forOthers(url)
-    this.title = ''
-    if (this.owner) this.#kit.touch()
-  }
-
-  async #stopped(): Promise<void> {
-    this.#leaving = false
-    this.#announced = false
-    // A refused navigation stops too, though nobody heard of it.
-    if (!this.isLoading) return
-    const navigation = this.#navigations
-    if (!this.#settled) {
-      // Else there is a way back to the blank page that the engine started with. Before a load has ended, the engine
-      // may still take that one for the current.
-      this.#settled = true
-      await this.#session.send('Page.resetNavigationHistory').catch(() => {})
-    }
-    await this.#learnHistory()
-    if (navigation !== this.#navigations) return
-    this.#loadEnded()
-    this.owner?.loaded()
-  }
-
-  #loadEnded(error?: Error): void {
-    if (this.isLoading) {
-      this.isLoading = false
-      this.raise('loading', { on: false })
-    }
-    for (const settle of this.#waiting) settle(error)
-    this.#waiting.clear()
-  }
-
-  #loadEnd(): Promise<void> {
-    return new Promise((resolve, reject) => {
-      this.#waiting.add(error => (error ? reject(error) : resolve()))
-    })
-  }
-
-  async #learnHistory(): Promise<void> {
-    try {
-      const { currentIndex, entries } = await this.#session.send('Page.getNavigationHistory')
-      this.canGoBack = currentIndex > 0
-      this.canGoForward = currentIndex < entries.length - 1
-    } catch {
-      // The page has gone, and its history with it.
-    }
-  }
-
-  async #travel(step: 1 | -1): Promise<void> {
-    const { currentIndex, entries } = await this.#session.send('Page.getNavigationHistory')
-    const entry = entries[currentIndex + step]
-    if (!entry) return
-    this.#wish = requestFor(entry.url)
-    await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
-  }
-
   #answerDialog(type: string): void {
     let accept = type === 'alert'
-    if (type === 'beforeunload') accept = this.#leaving || (this.owner?.mayClose() ?? true)
+    if (type === 'beforeunload') accept = this.#travel.leaving || (this.owner?.mayClose() ?? true)
     // In a window the person answers all others.
     else if (!this.#parts.engine.hidden) return
     this.#tell(this.#session.send('Page.handleJavaScriptDialog', { accept }))
-  }
-
-  #titled(title: string): void {
-    if (title === this.title) return
-    this.title = title
-    if (this.#fixedTitle !== null && title !== this.#fixedTitle) this.fixTitle(this.#fixedTitle)
-    this.raise('title', { title })
   }
 
   #noted(note: Note): void {
@@ -398,13 +274,21 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     else this.owner?.noted(note)
   }
 
+  #titled(title: string): void {
+    if (title === this.title) return
+    this.title = title
+    if (this.#fixedTitle !== null && title !== this.#fixedTitle) this.fixTitle(this.#fixedTitle)
+    this.raise('title', { title })
+  }
+
   #received(list: string, gone: boolean): void {
     const { document } = this.#kit
     const reply = (text: string) => {
       if (!gone && document === this.#kit.document) this.#kit.post(text)
     }
+    const messages = parseList(list)
     const sender: Sender = { page: this, frame: gone ? null : { url: this.url, top: true } }
-    for (const message of JSON.parse(list) as Envelope[]) {
+    for (const message of messages) {
       if ('file' in message) {
         const path = this.#kit.nextFilePath().catch(() => '')
         void path.then(path => reply(envelope(`"answer":${message.file}`, path)))
@@ -418,6 +302,12 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   }
 }
 
-/** An address as the interception will name it. */
-const requestFor = (url: string) => (URL.canParse(url) ? new URL(url).href : url).replace(/#.*/, '')
-const closedFault = () => fault('CLOSED', 'This page is closed.')
+function parseList(list: string): Envelope[] {
+  try {
+    return JSON.parse(list)
+  } catch {
+    // Only a page that has tampered with its own scripts sends this. The error would quote it.
+    log('warn', 'platform.message_unreadable')
+    return []
+  }
+}

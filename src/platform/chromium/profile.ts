@@ -88,7 +88,8 @@ export class EngineProfiles implements Profiles {
 
   async clearApp(): Promise<void> {
     const { running } = this.app
-    if (!running) {
+    if (!running || running.engine.ending) {
+      await running?.engine.ended
       await rm(join(this.#root(), 'Partitions/orvo-app'), { recursive: true, force: true })
       return
     }

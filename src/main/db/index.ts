@@ -1,6 +1,13 @@
 /** The two local databases: how they open, what they hold, and the only functions that read and write it. */
 
-export * from './audit-chain.ts'
+export {
+  type AuditAppend,
+  type AuditInput,
+  appendAudit,
+  listAnchors,
+  purgeSegment,
+  stampRetentionCheckpoint,
+} from './audit-chain.ts'
 export type {
   AuditActor,
   AuditAnchor,

@@ -89,15 +89,13 @@ export interface MessagePage {
 /** The newest messages, or those right after `afterSequence`; the oldest of the page first either way. */
 export function listMessages(db: DbHandle, conversationId: string, page: MessagePage = {}): MessageRecord[] {
   const { beforeSequence, afterSequence, limit = 100 } = page
-  const { where, values } = whereGiven({
-    'conversation_id = ?': conversationId,
-    'sequence < ?': beforeSequence,
-    'sequence > ?': afterSequence,
-  })
+  const { where, values } = whereGiven({ 'sequence < ?': beforeSequence, 'sequence > ?': afterSequence })
   const forward = afterSequence !== undefined
   const messages = db
     .all(
-      `SELECT * FROM messages WHERE ${where} ORDER BY sequence ${forward ? 'ASC' : 'DESC'} LIMIT ?`,
+      `SELECT * FROM messages WHERE conversation_id = ? AND ${where}
+       ORDER BY sequence ${forward ? 'ASC' : 'DESC'} LIMIT ?`,
+      conversationId,
       ...values,
       pageLimit(limit, 1000),
     )

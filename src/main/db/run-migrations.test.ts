@@ -145,6 +145,24 @@ test.each([
   expect(result.error).toMatch(error)
 })
 
+test('a step in code belongs to its migration, which may also run outside a transaction', () => {
+  const table = {
+    ...step(1, 'CREATE TABLE a (id)'),
+    run: (handle: DbHandle) => handle.exec('INSERT INTO a VALUES (1)'),
+  }
+  const stuck = {
+    ...step(2, 'DELETE FROM a'),
+    run: () => {
+      throw new Error('stuck')
+    },
+  }
+  expect(migrate([table, stuck])).toMatchObject({ applied: [1], error: 'stuck' })
+  expect(db.all('SELECT * FROM a')).toEqual([{ id: 1 }])
+  expect(migrate([table, step(2, 'VACUUM')]).error).toContain('within a transaction')
+  reopen()
+  expect(migrate([table, { ...step(2, 'VACUUM'), useTransaction: false }])).toMatchObject({ applied: [2] })
+})
+
 test('a database of another build is left alone, however many steps it is ahead', () => {
   migrate([step(1), step(13)])
   expect(migrate([step(1), step(2)])).toEqual({

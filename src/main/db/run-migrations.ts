@@ -12,7 +12,7 @@ export interface Migration {
   sql?: string
   /** Runs after the SQL, in the same transaction. */
   run?: (db: DbHandle) => void
-  /** Only false changes anything: the migration then runs outside a transaction. */
+  /** False for what SQLite refuses to do inside a transaction. */
   useTransaction?: boolean
   /** For rebuilding a table that others refer to; every reference is checked before the commit. */
   foreignKeysOff?: boolean

@@ -36,7 +36,7 @@ export function searchConversations(
   return rows.map(row => ({
     conversationId: reqText(row, 'id'),
     title: optText(row, 'title') ?? 'Untitled task',
-    // The two control characters that mark matches elsewhere: a message may hold them by itself.
+    // Whoever marks the matches does it with these two; a message may hold them by itself.
     snippet: reqText(row, 'snippet').replaceAll('\u0002', '').replaceAll('\u0003', ''),
     archived: optInt(row, 'archived_at') !== null,
     lastActivityAt: reqInt(row, 'updated_at'),

@@ -32,7 +32,7 @@ const TELEMETRY_CODES: { readonly [Code in ErrorCode]?: TelemetryCode } = {
   PAYLOAD_TOO_LARGE: 'unavailable',
 }
 
-export const telemetryCodeFor = (code: ErrorCode): TelemetryCode => TELEMETRY_CODES[code] ?? 'internal'
+const telemetryCodeFor = (code: ErrorCode): TelemetryCode => TELEMETRY_CODES[code] ?? 'internal'
 
 /** What the page learns of a failure, and a record of it under the same identifier. */
 export function formatError(failure: {

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, realpath, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { replaceFile } from '../../node/replace-file.ts'
 import { BRAND } from '../../shared/brand.ts'
@@ -191,16 +191,14 @@ export class ChangeJournal {
     const known = await this.#known()
     const text = JSON.stringify({ ...record, state, updatedAt: now() })
     await replaceFile(this.#file(record.id), text)
-    known.set(record.id, { ...summaryOf(record, text), state })
+    known.set(record.id, { ...summaryOf(record, Buffer.byteLength(text)), state })
   }
 
+  /** Whatever else lies in the folder is no record. */
   async #read(id: string): Promise<ChangeSetRecord | undefined> {
-    return parseRecord(await this.#text(id))
-  }
-
-  /** Empty, and so no record, when there is none. */
-  async #text(id: string): Promise<string> {
-    return /^[0-9a-f-]{36}$/i.test(id) ? await readFile(this.#file(id), 'utf8').catch(() => '') : ''
+    if (!/^[0-9a-f-]{36}$/i.test(id)) return undefined
+    const record = parseRecord(await readFile(this.#file(id), 'utf8').catch(() => ''))
+    return record?.id === id ? record : undefined
   }
 
   #file(id: string): string {
@@ -218,9 +216,9 @@ export class ChangeJournal {
     // There is no folder before the first patch.
     for (const name of await readdir(this.#folder).catch(() => [])) {
       const id = basename(name, '.json')
-      const text = await this.#text(id)
-      const record = parseRecord(text)
-      if (record) summaries.set(id, summaryOf(record, text))
+      const record = await this.#read(id)
+      const file = record && (await stat(this.#file(id)).catch(() => undefined))
+      if (file) summaries.set(id, summaryOf(record, file.size))
     }
     return summaries
   }
@@ -246,11 +244,11 @@ export class ChangeJournal {
   }
 }
 
-const summaryOf = ({ workspace, createdAt, state }: ChangeSetRecord, text: string): Summary => ({
+const summaryOf = ({ workspace, createdAt, state }: ChangeSetRecord, bytes: number): Summary => ({
   workspace,
   createdAt,
   state,
-  bytes: Buffer.byteLength(text),
+  bytes,
 })
 
 function assertInside(workspace: string, paths: readonly string[]): void {

@@ -21,7 +21,7 @@ export class PatchParseError extends Error {
 }
 
 export const BEGIN_PATCH = '*** Begin Patch'
-export const END_PATCH = '*** End Patch'
+const END_PATCH = '*** End Patch'
 const ADD_FILE = '*** Add File: '
 const DELETE_FILE = '*** Delete File: '
 const UPDATE_FILE = '*** Update File: '

@@ -1,6 +1,6 @@
 import { type PatchHunk, PatchParseError } from './patch-grammar.ts'
 
-export type SeekResult =
+type SeekResult =
   | { found: true; index: number; fuzz: keyof typeof NORMALIZERS }
   | { found: false; reason: 'ambiguous' | 'not-found' }
 
@@ -12,7 +12,7 @@ const NORMALIZERS = {
 }
 
 /** Where the lines occur. A comparison that finds two places ends the search: a looser one would find more. */
-export function seekSequence(haystack: readonly string[], needle: readonly string[]): SeekResult {
+function seekSequence(haystack: readonly string[], needle: readonly string[]): SeekResult {
   if (needle.length === 0) return { found: true, index: 0, fuzz: 'exact' }
   for (const [fuzz, normalize] of Object.entries(NORMALIZERS)) {
     const wanted = needle.map(normalize)

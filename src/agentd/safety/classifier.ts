@@ -175,7 +175,7 @@ const INSTALL_MATCHERS: ReadonlyMap<string, readonly string[]> = new Map([
 const INSTALL_SCRIPT_SWITCHES = ['--unsafe-perm', '--allow-scripts', '--ignore-scripts=false']
 
 /** Why the command installs something, if it does. */
-export function detectInstall(argvTokens: readonly string[]): string | undefined {
+function detectInstall(argvTokens: readonly string[]): string | undefined {
   for (const [at, token] of argvTokens.entries()) {
     const program = baseName(token)
     const verbs = INSTALL_MATCHERS.get(program)
@@ -189,7 +189,7 @@ export function detectInstall(argvTokens: readonly string[]): string | undefined
   return enablesScripts ? 'enables install scripts, which run arbitrary code' : undefined
 }
 
-export function toolAction(tool: string): CommandAction {
+function toolAction(tool: string): CommandAction {
   switch (tool) {
     case 'read_file':
       return 'read'
@@ -204,7 +204,7 @@ export function toolAction(tool: string): CommandAction {
   }
 }
 
-export function fingerprintOf(input: ClassifierInput): string {
+function fingerprintOf(input: ClassifierInput): string {
   const { tool, argvTokens, cwd, actionText = input.command, readPaths, writePaths, networkRequested } = input
   return canonicalActionFingerprint({
     tool,

@@ -53,4 +53,4 @@ export function normalizeArgv(tokens: readonly string[], cwd: string): string[] 
   })
 }
 
-export const looksLikePath = (token: string): boolean => !token.startsWith('-') && token.includes('/')
+const looksLikePath = (token: string): boolean => !token.startsWith('-') && token.includes('/')

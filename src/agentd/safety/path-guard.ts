@@ -126,7 +126,7 @@ export function contains(root: string, child: string): boolean {
   return child === folder || child.startsWith(`${folder}/`)
 }
 
-export function normalizePolicy(policy: PathPolicy): Required<PathPolicy> {
+function normalizePolicy(policy: PathPolicy): Required<PathPolicy> {
   // An empty text would resolve to the daemon's own folder.
   const absolute = (paths: readonly string[]) => dedupe(paths).map(path => resolve(path))
   return {

@@ -46,7 +46,7 @@ export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
 ]
 
 /** What neither a tool nor a sandboxed command reads or writes; "~/" stands for the home folder. */
-export const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
+const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   // Credentials of hosts and clouds.
   '~/.ssh',
   '~/.aws',

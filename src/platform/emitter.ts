@@ -50,12 +50,10 @@ export class Emitter<E> implements Events<E> {
 /** Asks the listeners of a stoppable event; answers whether none of them prevented it. */
 export function mayPass(ask: (event: { prevent(): void }) => void): boolean {
   let prevented = false
-  let listening = true
   ask({
     prevent() {
-      if (listening) prevented = true
+      prevented = true
     },
   })
-  listening = false
   return !prevented
 }

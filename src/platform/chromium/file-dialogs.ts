@@ -16,6 +16,7 @@ export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
 
   /** Answers the whole paths that the person took, none when it was cancelled. */
   const choose = async (words: FileWords): Promise<string[]> => {
+    let at = (await isFolder(folder)) ? folder : homedir()
     let taken: string[] = []
     let last = Promise.resolve()
 
@@ -29,7 +30,7 @@ export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
         case 'take': {
           const paths = wish.paths.map(wholePath)
           const reply = await check(words.task, paths, wish.replace)
-          if (reply === 'enter') return list(paths.join(''))
+          if (reply === 'enter') return list(paths[0] ?? at)
           if (reply === null) taken = paths
           return reply
         }
@@ -37,12 +38,11 @@ export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
     }
     const list = async (path: string): Promise<FileReply> => {
       const listing = await listFolder(wholePath(path))
-      folder = listing.path
+      at = folder = listing.path
       return { reply: 'listing', listing }
     }
-    const wholePath = (path: string) => resolve(folder, path.replace(/^~(?=\/|$)/, homedir()))
+    const wholePath = (path: string) => resolve(at, path.replace(/^~(?=\/|$)/, homedir()))
 
-    if (!(await isFolder(folder))) folder = homedir()
     try {
       const page = await openDeskPage(
         engines,

@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
+import { BRAND } from '../../shared/brand.ts'
 import type { App, AppEvents } from '../contract.ts'
 import { Emitter, mayPass } from '../emitter.ts'
 import { log, logIgnored } from '../log.ts'
 import type { Places } from './places.ts'
 import { claimSingle, type Start } from './single.ts'
 
-const linkStart = 'orvo://'
+const linkStart = `${BRAND.urlScheme}://`
 
 export interface AppParts {
   build: { packaged: boolean; version: string; folder: string }

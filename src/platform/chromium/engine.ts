@@ -132,7 +132,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     },
     handOver(more) {
       const second = spawn(program, [...flags, ...more], { env, detached: true, stdio: 'ignore' })
-      second.once('error', error => log('error', 'platform.window-failed', { error }))
+      second.once('error', error => log('error', 'platform.window_failed', { error }))
       second.unref()
     },
   }
@@ -158,7 +158,7 @@ let warned = false
 /** Chromium refuses to run as root with its sandbox; the second flag keeps its warning bar off the page. */
 function sandboxFlags(): string[] {
   if (process.getuid?.() !== 0) return []
-  if (!warned) log('warn', 'platform.engine-unsandboxed', { reason: 'running as root' })
+  if (!warned) log('warn', 'platform.engine_unsandboxed', { reason: 'running as root' })
   warned = true
   return ['--no-sandbox', '--test-type']
 }

@@ -1,4 +1,5 @@
 import type { ProviderBlock } from '../../src/agentd/contracts.ts'
+import { ModelStreamError } from '../../src/agentd/model/stream-broker.ts'
 
 /**
  * What the model says in one step: whole content blocks, and functions for what happens meanwhile. The rest of the
@@ -20,6 +21,24 @@ export const call = (name: string, input: object = {}): ProviderBlock => ({
   name,
   input,
 })
+
+/** A search of the provider's own. Without its result behind it the step is only paused, and the next one begins with it. */
+export const search = (id: string, query: string): ProviderBlock => ({
+  type: 'server_tool_use',
+  id,
+  name: 'web_search',
+  input: { query },
+})
+export const searchResult = (id: string, url: string): ProviderBlock => ({
+  type: 'web_search_tool_result',
+  tool_use_id: id,
+  content: [{ type: 'web_search_result', title: 'A source', url, encrypted_content: 'sealed' }],
+})
+
+/** Ends the stream as a failed request to the provider does. */
+export const fails = (message: string, status?: number) => () => {
+  throw new ModelStreamError(message, status)
+}
 
 /** The step as the provider streams it: text comes word by word, and all of it before the reason to stop. */
 export async function* streamStep(step: Step): AsyncGenerator<object> {

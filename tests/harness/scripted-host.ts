@@ -1,6 +1,8 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { ProviderBlock } from '../../src/agentd/contracts.ts'
+import type { ModelStreamError } from '../../src/agentd/model/stream-broker.ts'
 import { AgentdClient } from '../../src/main/agent/agentd-client.ts'
 import { utilityTransport } from '../../src/main/agent/agentd-transport.ts'
 import type { HostHandlers } from '../../src/main/agent/client-capabilities.ts'
@@ -14,7 +16,7 @@ import type { ExecutionConfig, TurnRecord } from '../../src/shared/threads.ts'
 import { type Step, streamStep } from './model-script.ts'
 import { type RequestBody, refusalOf } from './provider-rules.ts'
 
-export { call, say, think } from './model-script.ts'
+export { call, fails, type Step, say, search, searchResult, think } from './model-script.ts'
 
 type Heard = { [M in keyof DaemonNotifications]: { method: M; params: DaemonNotifications[M] } }
 
@@ -43,7 +45,12 @@ export interface ScriptedHost {
   ended(turn: TurnRecord): Promise<TurnRecord>
   /** Starts a turn and waits for its end. */
   run(threadId: string, text: string, more?: Partial<DaemonRequests['turn/start'][0]>): Promise<TurnRecord>
+  /** Offers direction to a running turn; answers whether it was taken. */
+  steer(turn: TurnRecord, text: string): Promise<boolean>
+  stop(threadId: string): Promise<unknown>
   items(threadId: string): Promise<ThreadItem[]>
+  /** The history that the model was last sent: of each message its role, and its blocks in short. */
+  history(): string[][] | undefined
   /** Kills the daemon wherever it is, and starts the next one on the same data. */
   restart(): Promise<void>
   end(): Promise<void>
@@ -69,6 +76,7 @@ export async function startScriptedHost({ handlers, env }: ScriptedHostOptions =
   const heard: ScriptedHost['heard'] = []
   const waiting = new Set<() => void>()
   let daemon: Utility
+  let gone: Promise<unknown>
   let complaints = ''
 
   async function stream(streamId: string, body: RequestBody): Promise<void> {
@@ -84,7 +92,8 @@ export async function startScriptedHost({ handlers, env }: ScriptedHostOptions =
         client.notifyServer('model/stream/event', { streamId, event })
       client.notifyServer('model/stream/end', { streamId })
     } catch (error) {
-      fail(String(error))
+      const { message, status } = error as ModelStreamError
+      fail(message, status)
     }
   }
 
@@ -124,6 +133,7 @@ export async function startScriptedHost({ handlers, env }: ScriptedHostOptions =
       env: { PATH: process.env.PATH ?? '', HOME: folder, ...env },
       title: 'agentd',
     })
+    gone = new Promise(resolve => daemon.once('ended', resolve))
     daemon.stderr.setEncoding('utf8').on('data', text => {
       complaints += text
     })
@@ -131,7 +141,6 @@ export async function startScriptedHost({ handlers, env }: ScriptedHostOptions =
     await client.initialize()
   }
   async function kill(): Promise<void> {
-    const gone = new Promise(resolve => daemon.once('ended', resolve))
     daemon.kill()
     await gone
   }
@@ -183,7 +192,14 @@ export async function startScriptedHost({ handlers, env }: ScriptedHostOptions =
         look()
       }),
     run: async (threadId, text, more) => host.ended(await host.startTurn(threadId, text, more)),
+    async steer({ threadId, id: expectedTurnId }, text) {
+      const input = [{ v: 1, type: 'text', text } as const]
+      const params = { threadId, expectedTurnId, clientMessageId: text, input }
+      return (await client.request('turn/steer', params)).accepted
+    },
+    stop: threadId => client.request('turn/interrupt', { threadId }),
     items: async threadId => (await client.request('thread/items/list', { threadId, limit: 1000 })).items,
+    history: () => asked.at(-1)?.messages.map(({ role, content }) => [role, ...content.map(inShort)]),
     async restart() {
       await kill()
       await start()
@@ -194,6 +210,12 @@ export async function startScriptedHost({ handlers, env }: ScriptedHostOptions =
     },
   }
   return host
+}
+
+/** Its text, the tool it calls, or how the tool fared. */
+function inShort({ type, text, name, is_error, content }: ProviderBlock): string {
+  if (is_error) return `failed: ${content}`
+  return String(text ?? name ?? type)
 }
 
 function listen(client: AgentdClient, hear: (notification: ScriptedHost['heard'][number]) => void): void {

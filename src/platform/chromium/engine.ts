@@ -203,7 +203,7 @@ export interface OwnPageOptions {
   prepare?(session: Session): Promise<void>
 }
 
-/** Every engine of the application; made once, by `createEngines` of engines.ts. */
+/** Every engine of the application, as the layer’s own pages use them. */
 export interface Engines {
   /** True in the test mode without windows. */
   readonly hidden: boolean

@@ -55,21 +55,22 @@ test('a question gets its answer, or exactly what its handler failed with', asyn
   expect(await ask("api.ask('date')")).toBe('Only plain JSON values can be sent.')
 })
 
-test('a file that the person gave has its path, and one made in the page has none', async () => {
+test('a file that the person drops has its path, and one made in the page has none', async () => {
   const web = startWeb()
-  const { page } = await openWindow(web, { '/': '<input id=field type=file multiple>' })
+  const { page } = await openWindow(web, {
+    '/': `<body ondragover="event.preventDefault()" ondrop="event.preventDefault(); given = [...event.dataTransfer.files]">x`,
+  })
   await page.load('app://app/')
-  const paths = ['one.txt', 'two words.txt'].map(name => join(web.root, name))
-  for (const path of paths) writeFileSync(path, 'x')
+  const files = ['one.txt', 'two words.txt'].map(name => join(web.root, name))
+  for (const file of files) writeFileSync(file, 'x')
   const person = await asPerson(web)
   const session = await person.context().newCDPSession(person)
-  const { result } = await session.send('Runtime.evaluate', { expression: 'field' })
-  await session.send('DOM.setFileInputFiles', { files: paths, objectId: result.objectId ?? '' })
-  const files = "[new File(['x'], 'made.txt'), ...field.files]"
-  expect(await inPage(page, `return Promise.all(${files}.map(file => api.pathOf(file)))`)).toEqual([
-    '',
-    ...paths,
-  ])
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files, dragOperationsMask: 1 }
+    await session.send('Input.dispatchDragEvent', { type, x: 10, y: 10, data })
+  }
+  const asked = "[new File(['x'], 'made.txt'), ...given].map(file => api.pathOf(file))"
+  expect(await inPage(page, `return Promise.all(${asked})`)).toEqual(['', ...files])
 })
 
 test('an answer meant for the last document does not reach the next', async () => {

@@ -31,7 +31,7 @@ export interface PageParts extends Pick<KitParts, 'bridge' | 'versions' | 'devel
 /** What a window hears of its page. */
 export interface PageOwner {
   /** The person wishes to close the window; answers whether it may go. */
-  mayClose(): boolean
+  closeWished(): boolean
   /** A document has drawn something. */
   painted(): void
   loaded(): void
@@ -260,7 +260,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
 
   #answerDialog(type: string): void {
     let accept = type === 'alert'
-    if (type === 'beforeunload') accept = this.#travel.leaving || (this.owner?.mayClose() ?? true)
+    if (type === 'beforeunload') accept = this.#travel.leaving || (this.owner?.closeWished() ?? true)
     // In a window the person answers all others.
     else if (!this.#parts.engine.hidden) return
     this.#tell(this.#session.send('Page.handleJavaScriptDialog', { accept }))

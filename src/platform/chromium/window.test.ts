@@ -71,6 +71,9 @@ test('painted comes once, also for a page that draws nothing', async () => {
   window.on('painted', () => painted++)
   await window.page.load('app://app/empty')
   expect(painted).toBe(0)
+  window.show()
+  // In the mode without windows nobody sees it, whatever is wished.
+  expect([window.visible, window.focused]).toEqual([false, false])
   await eventually(() => expect(painted).toBe(1))
   await window.page.load('app://app/')
   await window.page.capture()

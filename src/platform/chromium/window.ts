@@ -110,8 +110,16 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   attachBehind(): void {}
   detach(): void {}
 
+  /** Raises `closing`; answers whether nobody prevented it. */
   mayClose(): boolean {
     return mayPass(event => this.raise('closing', event))
+  }
+
+  closeWished(): boolean {
+    // On a Mac the engine's own "Quit" comes as the wish to close its window. Nobody can close one that is away.
+    if (process.platform !== 'darwin' || !this.#away) return this.mayClose()
+    this.#parts.quit()
+    return false
   }
 
   painted(): void {

@@ -35,6 +35,8 @@ export class EngineWindows implements Windows {
       return this.#window
     } catch (error) {
       this.#open = false
+      // Else a window without a page may stay on the screen.
+      await this.#parts.profile.close()
       throw error
     }
   }

@@ -6,7 +6,8 @@ export interface GuardianAssessment {
   cached: boolean
 }
 
-interface ApprovalRequestBase {
+/** What every request for leave tells, whoever asks. */
+export interface ApprovalRequestBase {
   threadId: string
   turnId: string
   callId: string
@@ -40,6 +41,17 @@ export interface FileChangeApprovalRequest extends ApprovalRequestBase {
   /** The written paths that later run outside the sandbox. */
   deferredExecutionPaths: string[]
   reversible: boolean
+}
+
+/** Asks for one network action on its own. Always refused: the network comes with one exact command or not at all. */
+export interface NetworkApprovalRequest extends ApprovalRequestBase {
+  method: string
+  host: string
+  punycodeHost: string
+  homoglyphWarning: boolean
+  requestedUrl: string
+  postRedirectUrl?: string
+  bodyBytes: number
 }
 
 export interface ApprovalDecision {

@@ -1,4 +1,9 @@
-import type { ApprovalDecision, CommandApprovalRequest, FileChangeApprovalRequest } from './approvals.ts'
+import type {
+  ApprovalDecision,
+  CommandApprovalRequest,
+  FileChangeApprovalRequest,
+  NetworkApprovalRequest,
+} from './approvals.ts'
 import type { ArtifactFormat, ArtifactRef, MessagePart, SourceReference } from './message-parts.ts'
 import type { EffortLevel, ModelTier } from './model-routes.ts'
 import type { Rung, TakeoverReason, ThreadItem } from './thread-items.ts'
@@ -120,9 +125,12 @@ export interface HostRequests {
   ]
   'item/commandExecution/requestApproval': [CommandApprovalRequest, ApprovalDecision]
   'item/fileChange/requestApproval': [FileChangeApprovalRequest, ApprovalDecision]
-  'item/network/requestApproval': [unknown, ApprovalDecision]
+  'item/network/requestApproval': [NetworkApprovalRequest, ApprovalDecision]
   'item/tool/requestUserInput': [unknown, never]
-  'audit/append': [{ kind: string; rung: Rung; decision: string; payload: unknown }, { seq: number }]
+  'audit/append': [
+    { kind: string; rung: Rung; decision: string; payload: Thread & Record<string, unknown> },
+    { seq: number },
+  ]
 }
 
 /** Notifications from the daemon to the main process. */

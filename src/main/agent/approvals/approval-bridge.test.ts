@@ -1,0 +1,290 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { canonicalActionFingerprint } from '../../../node/action-fingerprint.ts'
+import type {
+  ApprovalResponse,
+  CommandApprovalRequest,
+  PresentedApproval,
+} from '../../../shared/approvals.ts'
+import { deleteConversation, type EntityStores, verifyChain } from '../../db/index.ts'
+import { startTestTask, testDatabases } from '../../db/test-databases.ts'
+import { ApprovalBridge } from './approval-bridge.ts'
+
+const THREAD = 'thread of a'
+const MINUTE = 60_000
+
+let stores: EntityStores
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_800_000_000_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  stores = testDatabases()
+  startTestTask(stores, 'a')
+})
+
+/** A bridge as one run of the application has it. */
+function launch() {
+  const shown = new Map<string, PresentedApproval>()
+  const resumed: string[] = []
+  const bridge = new ApprovalBridge({
+    db: stores.app,
+    presenter: {
+      present: card => void shown.set(card.requestId, card),
+      presentMany: cards => {
+        for (const card of cards) shown.set(card.requestId, card)
+      },
+      dismiss: id => void shown.delete(id),
+    },
+    resume: (card, outcome) => void resumed.push(`${outcome} ${card.requestId}`),
+    log: () => {},
+  })
+  const card = () => {
+    const last = [...shown.values()].at(-1)
+    if (!last) throw new Error('No card is shown.')
+    return last
+  }
+  return {
+    bridge,
+    resumed,
+    cards: () => [...shown.values()],
+    card,
+    /** Answers the newest card once the keyboard is quiet. */
+    answer(decision: ApprovalResponse['decision'], more: Partial<ApprovalResponse> = {}) {
+      vi.advanceTimersByTime(500)
+      const { requestId, fingerprint } = card()
+      return bridge.resolve({ requestId, fingerprint, decision, ...more })
+    },
+  }
+}
+
+function command(line: string, more: Partial<CommandApprovalRequest> = {}): CommandApprovalRequest {
+  const facts = {
+    command: line,
+    argvTokens: line.split(' '),
+    readPaths: [],
+    writePaths: ['/work/b', '/work/a'],
+    cwd: '/work',
+    networkRequested: false,
+    ...more,
+  }
+  return {
+    threadId: THREAD,
+    turnId: 'turn',
+    callId: 'call',
+    rung: 1,
+    policyReason: 'Changes files.',
+    resolvedPaths: facts.writePaths,
+    sandbox: { sandboxed: true, profile: '', networkAllowed: false, writableRoots: [], reason: '' },
+    reversible: false,
+    fingerprint: canonicalActionFingerprint({ ...facts, tool: 'shell_command', actionText: line }),
+    ...facts,
+  }
+}
+
+const audited = () =>
+  stores.app.all('SELECT * FROM audit_log').map(({ actor, kind, decision }) => `${actor} ${kind} ${decision}`)
+
+test('the person allows, and denies, one exact action', async () => {
+  const { bridge, answer, cards } = launch()
+  const first = bridge.requestCommandApproval(command('touch a'))
+  expect(cards()).toMatchObject([{ kind: 'command', held: false, guardian: null, counters: { session: 0 } }])
+  expect(answer('allow_once')).toEqual({ accepted: true, reason: null })
+  expect(await first).toEqual({ decision: 'allow_once', source: 'person' })
+
+  const second = bridge.requestCommandApproval(command('touch a'))
+  expect(answer('deny', { reason: 'Not now.' })).toMatchObject({ accepted: true })
+  expect(await second).toEqual({ decision: 'deny', source: 'person', reason: 'Not now.' })
+  expect(cards()).toEqual([])
+  expect(audited()).toEqual(['user approval allow_once', 'user approval deny'])
+  expect(verifyChain(stores.app)).toMatchObject({ ok: true })
+})
+
+test('an action that is not the one that was classified gets no card', async () => {
+  const { bridge, cards } = launch()
+  const request = { ...command('touch a'), command: 'touch b' }
+  expect(await bridge.requestCommandApproval(request)).toEqual({
+    decision: 'deny',
+    reason: 'The approval facts did not match their canonical fingerprint.',
+  })
+  expect(cards()).toEqual([])
+  expect(stores.app.all('SELECT subject FROM audit_log')).not.toEqual([{ subject: request.fingerprint }])
+})
+
+test('an answer that may not be meant for the card does not allow it', async () => {
+  const { bridge, card, answer } = launch()
+  const asked = bridge.requestCommandApproval(command('git push --force'))
+  const { requestId, fingerprint, confirmationPhrase } = card()
+  vi.advanceTimersByTime(200)
+  const early = { requestId, fingerprint, decision: 'allow_once' as const }
+  expect(bridge.resolve(early).reason).toContain('keyboard-quiet')
+  expect(answer('allow_once').reason).toBe('the typed confirmation did not match')
+  const confirmationToken = confirmationPhrase ?? ''
+  expect(answer('allow_task', { confirmationToken }).reason).toContain('cannot be trusted for a whole task')
+  expect(answer('allow_once', { confirmationToken })).toMatchObject({ accepted: true })
+  expect(await asked).toMatchObject({ decision: 'allow_once', confirmationToken })
+  expect(bridge.resolve(early).reason).toBe('unknown or already-resolved approval request')
+
+  const changed = bridge.requestCommandApproval(command('touch a'))
+  expect(answer('allow_once', { fingerprint: 'f'.repeat(64) }).reason).toBe('fingerprint mismatch')
+  expect(await changed).toMatchObject({ decision: 'deny', reason: expect.stringContaining('changed') })
+})
+
+test('trust for a task lasts an hour, and only while the person is there', async () => {
+  const { bridge, answer, cards } = launch()
+  const first = bridge.requestCommandApproval(command('touch a'))
+  answer('allow_task')
+  const label = 'Allow sandboxed commands for the rest of this task'
+  expect(await first).toMatchObject({ decision: 'allow_once', reason: label })
+  expect(audited()).toEqual(['user policy_change allow_session', 'user approval allow_once'])
+  expect(await bridge.requestCommandApproval(command('touch b'))).toEqual({
+    decision: 'allow_once',
+    source: 'person',
+    reason: `${label} — you allowed this earlier in this task.`,
+  })
+
+  vi.advanceTimersByTime(60 * MINUTE)
+  void bridge.requestCommandApproval(command('touch b'))
+  expect(cards()).toHaveLength(1)
+  answer('allow_task')
+  bridge.setThreadContext(THREAD, { attended: false })
+  bridge.setThreadContext(THREAD, { attended: true })
+  void bridge.requestCommandApproval(command('touch b'))
+  expect(cards()).toHaveLength(1)
+})
+
+test('trust that cannot be written down is not given', async () => {
+  const { bridge, answer, cards } = launch()
+  void bridge.requestCommandApproval(command('touch a'))
+  stores.app.exec('ALTER TABLE audit_log RENAME TO gone')
+  expect(() => answer('allow_task')).toThrow()
+  stores.app.exec('ALTER TABLE gone RENAME TO audit_log')
+  void bridge.requestCommandApproval(command('touch b'))
+  expect(cards()).toHaveLength(2)
+})
+
+test('a decision that cannot be written down is no decision', async () => {
+  const { bridge, answer } = launch()
+  const asked = bridge.requestCommandApproval(command('touch a'))
+  stores.app.exec('DROP TABLE audit_log')
+  answer('allow_once')
+  await expect(asked).rejects.toThrow()
+})
+
+test('asking stops after sixty cards in an hour', async () => {
+  const { bridge, answer } = launch()
+  for (let shown = 0; shown < 60; shown++) {
+    void bridge.requestCommandApproval(command(`touch ${shown}`))
+    answer('deny')
+  }
+  const refused = { decision: 'deny', reason: expect.stringContaining('Too many approvals') }
+  expect(await bridge.requestCommandApproval(command('touch a'))).toEqual(refused)
+  vi.advanceTimersByTime(60 * MINUTE)
+  void bridge.requestCommandApproval(command('touch a'))
+  expect(answer('allow_once')).toMatchObject({ accepted: true })
+})
+
+test('an approved card of an earlier run lets its action through once', async () => {
+  const before = launch()
+  const asked = before.bridge.requestCommandApproval(command('touch a'))
+  vi.advanceTimersByTime(10 * MINUTE)
+  expect(await asked).toEqual({
+    decision: 'hold',
+    reason: 'No one answered in time, so this is waiting for you.',
+  })
+  const held = { held: true, acceptDecisionsAfter: 0 }
+  expect(before.cards()).toMatchObject([{ ...held, grantOffer: { scope: 'commands' } }])
+
+  const { bridge, cards, answer, resumed } = launch()
+  bridge.hydrateHolds(() => true)
+  expect(cards()).toMatchObject([{ ...held, grantOffer: null }])
+  const [id] = cards().map(({ requestId }) => requestId)
+  expect(answer('allow_task').reason).toContain('cannot be trusted for a whole task')
+  expect(answer('allow_once')).toMatchObject({ accepted: true })
+  expect(resumed).toEqual([`approved ${id}`])
+
+  // Another turn of the task ends before the one that goes on with the action.
+  bridge.clearThreadGrants(THREAD, requestId => requestId === id)
+  expect(await bridge.requestCommandApproval(command('touch a'))).toEqual({
+    decision: 'allow_once',
+    source: 'person',
+    reason: 'You approved this exact action earlier.',
+  })
+  void bridge.requestCommandApproval(command('touch a'))
+  expect(cards()).toHaveLength(1)
+  expect(audited()).toEqual(['system approval hold', 'user approval allow_once', 'user approval consumed'])
+  // The first run's window, were it still open, comes too late.
+  expect(before.answer('allow_once').reason).toBe('that request has already been answered')
+  expect(before.resumed).toEqual([])
+})
+
+test('a grant ends with the turn that had to use it', async () => {
+  const { bridge, answer, cards } = launch()
+  void bridge.requestCommandApproval(command('touch a'))
+  answer('hold')
+  answer('allow_once')
+  bridge.clearThreadGrants(THREAD, () => false)
+  void bridge.requestCommandApproval(command('touch a'))
+  expect(cards()).toHaveLength(1)
+})
+
+test('nothing is asked while nobody is there, and a full queue refuses', async () => {
+  const { bridge, cards } = launch()
+  bridge.setThreadContext(THREAD, { attended: false })
+  const ask = () => bridge.requestCommandApproval(command('touch a'))
+  for (let held = 0; held < 25; held++) expect(await ask()).toMatchObject({ decision: 'hold' })
+  expect(await ask()).toEqual({
+    decision: 'deny',
+    reason: expect.stringContaining('already waiting for you'),
+  })
+  expect(cards()).toHaveLength(25)
+  expect(cards().at(-1)).toMatchObject({ held: true, counters: { session: 0 } })
+
+  bridge.cancelThreadHolds(THREAD, 'The task was stopped.')
+  expect(cards()).toEqual([])
+  expect(audited().slice(-25)).toEqual(Array(25).fill('system approval cancelled'))
+})
+
+test('what cannot be written down to wait is refused', async () => {
+  const { bridge, cards, answer } = launch()
+  const asked = bridge.requestCommandApproval(command('touch a', { threadId: 'of no task' }))
+  answer('hold')
+  expect(await asked).toEqual({
+    decision: 'deny',
+    reason: expect.stringContaining('could not be written down'),
+  })
+  expect(cards()).toEqual([])
+})
+
+test('cards that nobody can answer any more go away', async () => {
+  startTestTask(stores, 'b')
+  const { bridge, cards, answer } = launch()
+  for (const threadId of [THREAD, 'thread of b']) {
+    void bridge.requestCommandApproval(command('touch a', { threadId }))
+    answer('hold')
+  }
+  const next = launch()
+  next.bridge.hydrateHolds(threadId => threadId === THREAD)
+  expect(next.cards()).toMatchObject([{ threadId: THREAD }])
+  expect(stores.app.all("SELECT thread_id FROM pending_effects WHERE state = 'cancelled'")).toEqual([
+    { thread_id: 'thread of b' },
+  ])
+
+  deleteConversation(stores.app, 'a')
+  bridge.cancelThreadHolds(THREAD, 'This task was removed.')
+  expect(cards()).toMatchObject([{ threadId: 'thread of b' }])
+  vi.advanceTimersByTime(7 * 24 * 60 * MINUTE)
+  expect(answer('allow_once').reason).toBe('expired')
+  expect(cards()).toEqual([])
+})
+
+test('the end of a run, and a stop, answer everyone who waits', async () => {
+  const { bridge, cards } = launch()
+  const stopped = bridge.requestCommandApproval(command('touch a'))
+  bridge.denyThreadPending(THREAD, 'The task was stopped.')
+  expect(await stopped).toEqual({ decision: 'deny', reason: 'The task was stopped.' })
+  const asked = ['touch a', 'touch b'].map(line => bridge.requestCommandApproval(command(line)))
+  bridge.holdAllPending()
+  expect((await Promise.all(asked)).map(({ reason }) => reason)).toEqual(
+    Array(2).fill('Orvo closed before this was answered, so it is waiting for you.'),
+  )
+  expect(cards().map(({ held }) => held)).toEqual([true, true])
+  expect(vi.getTimerCount()).toBe(0)
+})

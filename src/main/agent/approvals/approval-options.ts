@@ -1,0 +1,21 @@
+import type { PresentedApproval } from '../../../shared/approvals.ts'
+import type { DbHandle } from '../../db/index.ts'
+import type { AgentLog } from '../agentd-client.ts'
+
+/** Puts cards in front of the person. A card that becomes held is dismissed, and presented again under the same id. */
+export interface ApprovalPresenter {
+  present(card: PresentedApproval): void
+  presentMany(cards: PresentedApproval[]): void
+  dismiss(requestId: string): void
+}
+
+export interface ApprovalOptions {
+  /** Keeps the cards that wait for a later answer, and the log of every decision. */
+  db: DbHandle
+  presenter: ApprovalPresenter
+  /** Hears how the person answered a held card: the task has to be brought back to it. */
+  resume: (card: PresentedApproval, outcome: 'approved' | 'declined') => void
+  /** Hears of every card that becomes held, and of those that earlier runs left. */
+  onHeld?: (card: PresentedApproval) => void
+  log: AgentLog
+}

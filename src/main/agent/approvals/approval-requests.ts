@@ -1,0 +1,29 @@
+import type { ApprovalRequestBase, GuardianAssessment, ParsedAction } from '../../../shared/approvals.ts'
+
+/** Asks about one write through a connected service. */
+export interface ConnectorApprovalRequest extends ApprovalRequestBase {
+  connectorId: string
+  operation: string
+  /** What the operation declares of itself. */
+  allowTaskGrant: boolean
+  inputSummary: string
+}
+
+/** Asks about one thing that the agent wants to do on a page. */
+export interface BrowserApprovalRequest extends ApprovalRequestBase {
+  action: string
+  origin: string
+  tabId: string
+  inputSummary: string
+}
+
+/** An action that somebody may be asked about. Network actions are always refused. */
+export type AskableAction = Exclude<ParsedAction, { kind: 'network' }>
+
+/** A request of any kind, made ready to be decided, shown and recorded. Every card is one. */
+export interface Question<A extends ParsedAction = ParsedAction> extends ApprovalRequestBase {
+  guardian: GuardianAssessment | null
+  /** Made here, from the request's own facts. */
+  fingerprint: string
+  action: A
+}

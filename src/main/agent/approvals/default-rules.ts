@@ -1,0 +1,73 @@
+import type { DisplayToken, GrantOffer } from '../../../shared/approvals.ts'
+import type { AskableAction } from './approval-requests.ts'
+
+/** The origin of a page whose address is not known. Nothing is ever allowed on it beforehand. */
+export const UNKNOWN_ORIGIN = 'unknown origin'
+
+const FORCE_PUSH = new Set(['--force', '--force-with-lease', '-f'])
+/** They make something run later, when nobody watches. */
+const SCHEDULERS = new Set(['launchctl', 'crontab', 'at'])
+const MONEY = 'payment|charge|checkout|transfer|payout|refund|invoice'
+const SHARP_CONNECTOR_OPERATION = new RegExp(`${MONEY}|(^|\\.)(delete|destroy|remove|purge)`, 'i')
+const NON_GRANTABLE_CONNECTOR_OPERATION = new RegExp(
+  `${SHARP_CONNECTOR_OPERATION.source}|(^|\\.)(send|publish|share|invite|permission)`,
+  'i',
+)
+const GRANTABLE_TOKEN = /^[\w.:/-]{1,120}$/
+
+/** A destructive action needs a typed confirmation, and no trust beyond it is offered. */
+export function classifyDestructiveByDefault(action: AskableAction): boolean {
+  switch (action.kind) {
+    case 'command': {
+      const tokens = action.argvTokens.map(({ text }) => text)
+      const program = tokens[0]?.split('/').at(-1) ?? ''
+      const overwrites =
+        program === 'git' && tokens.includes('push') && tokens.some(token => FORCE_PUSH.has(token))
+      const removes = !action.sandboxed && (program === 'rm' || tokens.includes('rm'))
+      return overwrites || removes || SCHEDULERS.has(program)
+    }
+    case 'fileChange':
+      return action.diffStat.removed > 0 && action.diffStat.added === 0
+    case 'connector':
+      return SHARP_CONNECTOR_OPERATION.test(action.operation.text)
+    case 'browser':
+      return false
+  }
+}
+
+/** What the card may offer for the rest of the task. A later action is matched by the offer's key alone. */
+export function offerTaskGrantByDefault(action: AskableAction, destructive: boolean): GrantOffer | null {
+  if (destructive) return null
+  switch (action.kind) {
+    case 'command':
+      if (!action.sandboxed || action.networkRequested || action.networkAllowed) return null
+      return {
+        scope: 'commands',
+        key: 'commands:sandboxed',
+        label: 'Allow sandboxed commands for the rest of this task',
+      }
+    case 'browser': {
+      const { origin, action: act } = action
+      if (origin.text === UNKNOWN_ORIGIN || !isGrantable(origin) || !isGrantable(act)) return null
+      return {
+        scope: 'browser',
+        key: `browser:${origin.text}:${act.text}`,
+        label: `Allow ${act.text} on ${origin.text} for the rest of this task`,
+      }
+    }
+    case 'connector': {
+      const { connector, operation, allowTaskGrant } = action
+      if (!allowTaskGrant || !isGrantable(connector) || !isGrantable(operation)) return null
+      if (NON_GRANTABLE_CONNECTOR_OPERATION.test(operation.text)) return null
+      return {
+        scope: 'connector',
+        key: `connector:${connector.text}:${operation.text}`,
+        label: `Allow ${operation.text} in ${connector.text} for the rest of this task`,
+      }
+    }
+    case 'fileChange':
+      return null
+  }
+}
+
+const isGrantable = ({ text, escaped }: DisplayToken): boolean => !escaped && GRANTABLE_TOKEN.test(text)

@@ -1,0 +1,73 @@
+import type { Notices, Window } from '../../platform/contract.ts'
+import { BRAND } from '../../shared/brand.ts'
+import { NAVIGATE_CHANNEL } from '../../shared/page-bridge.ts'
+import type { IpcSettings } from '../../shared/settings.ts'
+
+export interface DesktopNotifierOptions {
+  notices: Notices
+  /** Read at every call, like the window. */
+  preferences: () => IpcSettings['notifications']
+  window: () => Window | undefined
+}
+
+/** Tells the person outside the window that a task needs them or has finished. */
+export class DesktopNotifier {
+  readonly #options: DesktopNotifierOptions
+  #waiting = 0
+
+  constructor(options: DesktopNotifierOptions) {
+    this.#options = options
+  }
+
+  /** True while the person cannot be looking at the interface. */
+  get away(): boolean {
+    const window = this.#options.window()
+    return !window || window.minimised || !window.visible || !window.focused
+  }
+
+  /** Shown also to a person who is looking: the card may belong to another task than the one in front. */
+  approvalRequested(conversationId: string | undefined, summary: string): void {
+    if (!this.#options.preferences().approvalRequested) return
+    this.#notify(`${BRAND.name} needs an answer`, summary, conversationId)
+  }
+
+  turnCompleted(conversationId: string | undefined, title: string): void {
+    if (!this.#options.preferences().turnCompleted || !this.away) return
+    this.#notify(`${BRAND.name} finished`, title, conversationId)
+  }
+
+  /** How many tasks wait for the person. */
+  setWaitingCount(count: number): void {
+    if (count === this.#waiting) return
+    this.#waiting = count
+    this.showWaitingCount()
+  }
+
+  /** To be called once the window is there: tasks of an earlier run can wait before it is. */
+  showWaitingCount(): void {
+    const { notices, window } = this.#options
+    const count = this.#waiting
+    notices.setBadge(count ? String(count) : '')
+    window()?.setTitle(count ? `${BRAND.name} (${count})` : BRAND.name)
+  }
+
+  #notify(title: string, body: string, conversationId: string | undefined): void {
+    const { notices, preferences } = this.#options
+    if (!notices.supported) return
+    notices.show({
+      title,
+      body,
+      silent: !preferences().sound,
+      ...(conversationId && { onClick: () => this.#open(`/conversation/${conversationId}`) }),
+    })
+  }
+
+  #open(path: string): void {
+    const window = this.#options.window()
+    if (!window) return
+    if (window.minimised) window.restore()
+    window.show()
+    window.focus()
+    window.page.send(NAVIGATE_CHANNEL, { path })
+  }
+}

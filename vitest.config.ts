@@ -1,26 +1,27 @@
 import { defineConfig } from 'vitest/config'
 import { pageScriptsOfTests } from './scripts/page-script.mjs'
 
-// Generous, for machines that do other work besides: a time-out here means "hangs", never "slow".
-const patience = { testTimeout: 30_000, hookTimeout: 30_000 }
-
 export default defineConfig({
+  plugins: [pageScriptsOfTests],
   test: {
+    // Generous, for machines that do other work besides: a time-out here means "hangs", never "slow".
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
     projects: [
       {
-        plugins: [pageScriptsOfTests],
-        test: { ...patience, name: 'unit', include: ['src/**/*.test.{ts,tsx}'] },
+        extends: true,
+        test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}'] },
       },
       {
+        extends: true,
         test: {
-          ...patience,
           name: 'whole',
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/harness/build.ts',
+          testTimeout: 120_000,
           // Each starts browsers and daemons: more than two at a time starve each other.
           maxWorkers: 2,
           sequence: { groupOrder: 1 },
-          testTimeout: 120_000,
         },
       },
     ],

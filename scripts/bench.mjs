@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build as bundle } from 'esbuild'
 import { build } from './build.mjs'
+import { pageScripts } from './page-script.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const [wanted = ''] = process.argv.slice(2)
@@ -24,6 +25,7 @@ for (const name of names) {
     platform: 'node',
     format: 'esm',
     packages: 'external',
+    plugins: [pageScripts],
     loader: { '.sql': 'text' },
   })
   console.log(`\n${name}`)

@@ -1,4 +1,0 @@
-declare module '*.ts?script' {
-  const text: string
-  export default text
-}

@@ -1,0 +1,10 @@
+// Files that the build takes in as text.
+declare module '*.sql?raw' {
+  const text: string
+  export default text
+}
+
+declare module '*.ts?script' {
+  const text: string
+  export default text
+}

@@ -1,11 +1,15 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { commandRequest } from '../src/main/agent/approvals/command-request.fixture.ts'
+import { startTestTask, testDatabases } from '../src/main/db/test-databases.ts'
 import { PathResolver, prepareUserData } from '../src/main/paths/index.ts'
 import { MainRuntime } from '../src/main/runtime/main-runtime.ts'
+import { fakePlatform } from '../src/platform/fake.ts'
 import { type UtilityHost, utilityHost } from '../src/platform/node/utility.ts'
 import type { AppInfo, RuntimeHealth } from '../src/shared/application.ts'
+import { DEFAULT_SETTINGS } from '../src/shared/default-settings.ts'
 
 let folder: string
 let utility: UtilityHost
@@ -40,7 +44,19 @@ async function startWith(daemon: string) {
   const paths = new PathResolver(join(folder, 'data'), 'dev')
   await prepareUserData(paths, paths.root)
   const appInfo = () => ({ version: '0.1.0' }) as AppInfo
-  const runtime = new MainRuntime({ paths, utility, agentdModule, appInfo })
+  const { notices } = fakePlatform()
+  const db = testDatabases()
+  startTestTask(db, 'a')
+  const runtime = new MainRuntime({
+    paths,
+    db,
+    utility,
+    notices,
+    window: () => undefined,
+    notifications: () => DEFAULT_SETTINGS.notifications,
+    agentdModule,
+    appInfo,
+  })
   const seen: RuntimeHealth[] = []
   runtime.services.system.onRuntimeHealth(health => seen.push(health))
   return { runtime, seen }
@@ -62,4 +78,27 @@ test('a retry does not wait for the next restart', async () => {
   expect(await runtime.retryRuntimeStart()).toMatchObject({ state: 'failed' })
   expect(await runtime.retryRuntimeStart()).toEqual({ state: 'healthy', message: null })
   await runtime.stop()
+})
+
+test('a quit answers what the daemon has asked before it ends it', async () => {
+  const heard = join(folder, 'heard')
+  const { runtime } = await startWith(`
+import { appendFileSync } from 'node:fs'
+const send = message => process.send(JSON.stringify({ jsonrpc: '2.0', ...message }))
+process.on('message', text => {
+  const { id, method, result } = JSON.parse(text)
+  appendFileSync('${heard}', (method ?? result.decision) + ' ')
+  if (method === 'shutdown') process.exit()
+  if (id && method) send({ id, result: { protocolVersion: '2.0' } })
+  if (method !== 'initialized') return
+  const params = ${JSON.stringify(commandRequest('touch a'))}
+  send({ id: 1, method: 'item/commandExecution/requestApproval', params })
+})`)
+  const { approvals } = runtime.services
+  const asked = new Promise(resolve => approvals.onPendingChanged(resolve))
+  await runtime.start()
+  expect(await asked).toMatchObject([{ threadId: 'thread of a', held: false }])
+  await runtime.stop()
+  expect(readFileSync(heard, 'utf8')).toBe('initialize initialized hold shutdown ')
+  expect(await approvals.pending()).toMatchObject([{ held: true }])
 })

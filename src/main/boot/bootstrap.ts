@@ -1,7 +1,16 @@
 import { join } from 'node:path'
-import type { Page, Platform } from '../../platform/contract.ts'
+import type { Page, Platform, Window } from '../../platform/contract.ts'
 import type { AppInfo } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
+import { DEFAULT_SETTINGS } from '../../shared/default-settings.ts'
+import {
+  APP_MIGRATIONS,
+  closeDb,
+  ENTITY_MIGRATIONS,
+  type EntityStores,
+  openDb,
+  runMigrations,
+} from '../db/index.ts'
 import { installIpc } from '../ipc/install-ipc.ts'
 import { validateSender } from '../ipc/validate-sender.ts'
 import { createLogger, flushLogs, initLogging, MAIN_EVENTS } from '../log/index.ts'
@@ -20,7 +29,7 @@ export interface Running {
 }
 
 export async function bootstrap(platform: Platform, paths: PathResolver): Promise<Running> {
-  const { app, scheme, utility, windows } = platform
+  const { app, notices, scheme, utility, windows } = platform
   const phases = new PhaseRunner()
   const built = (part: string) => join(app.folder, 'dist', part)
 
@@ -47,13 +56,25 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
     developerTools: !app.packaged,
   })
   opening.catch(() => {}) // The phase that waits for it reports the failure.
+
+  const db = await phases.run('db-open', 'db-corrupt', () => ({
+    app: openDb({ path: paths.appDb }),
+    entities: openDb({ path: paths.entitiesDb }),
+  }))
+  await phases.run('db-migrate', 'db-migration-failed', () => migrate(db, paths))
+
   const appPages = new Set<Page>()
+  let mainWindow: Window | undefined
 
   const origin = rendererOrigin(app.packaged)
   const { runtime, detachIpc } = await phases.run('ipc-install', 'unknown', () => {
     const runtime = new MainRuntime({
       paths,
+      db,
       utility,
+      notices,
+      window: () => mainWindow,
+      notifications: () => DEFAULT_SETTINGS.notifications,
       agentdModule: built('agentd/index.js'),
       appInfo: () => appInfo(platform, paths),
     })
@@ -67,6 +88,7 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
   })
 
   const window = await phases.run('window-create', 'window-create-failed', () => opening)
+  mainWindow = window
   appPages.add(window.page)
   await phases.run('window-ready-to-show', 'window-create-failed', () =>
     loadRenderer(window, rendererEntryUrl(app.packaged), { focus: app.packaged }),
@@ -78,8 +100,29 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
       await runtime.stop()
       detachIpc()
       unregister()
+      closeDb(db.app)
+      closeDb(db.entities)
       await flushLogs()
     },
+  }
+}
+
+function migrate({ app, entities }: EntityStores, { backups }: PathResolver): void {
+  for (const { error } of [
+    runMigrations({
+      db: app,
+      migrations: APP_MIGRATIONS,
+      ledgerTable: 'schema_migrations',
+      backupsDir: backups,
+    }),
+    runMigrations({
+      db: entities,
+      migrations: ENTITY_MIGRATIONS,
+      ledgerTable: 'entity_schema_migrations',
+      backupsDir: backups,
+    }),
+  ]) {
+    if (error) throw new Error(error)
   }
 }
 

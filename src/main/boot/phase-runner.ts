@@ -4,6 +4,8 @@ import type { BootFailureCode } from '../recovery/index.ts'
 export type BootPhase =
   | 'resolve-paths'
   | 'logging'
+  | 'db-open'
+  | 'db-migrate'
   | 'ipc-install'
   | 'protocol-register'
   | 'window-create'

@@ -46,6 +46,14 @@ export const conversationThreadIds = (db: DbHandle, conversationId: string): str
     )
     .map(row => reqText(row, 'thread_id'))
 
+/** Which task each thread belongs to, by thread. */
+export const tasksOfThreads = (db: DbHandle): Map<string, string> =>
+  new Map(
+    db
+      .all('SELECT thread_id, conversation_id FROM conversation_members WHERE thread_id IS NOT NULL')
+      .map(row => [reqText(row, 'thread_id'), reqText(row, 'conversation_id')]),
+  )
+
 const toMember = (row: Row): ConversationMember => ({
   conversationId: reqText(row, 'conversation_id'),
   entityId: reqText(row, 'entity_id'),

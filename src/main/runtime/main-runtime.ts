@@ -1,22 +1,34 @@
 import { appendFile } from 'node:fs/promises'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { ProcessGroupRegistry } from '../../node/process-groups.ts'
-import type { Utilities } from '../../platform/contract.ts'
+import type { Notices, Utilities, Window } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
 import type { Services } from '../../shared/services.ts'
+import type { IpcSettings } from '../../shared/settings.ts'
 import { AgentdClient, type AgentLog } from '../agent/agentd-client.ts'
 import { buildAgentdEnv } from '../agent/agentd-environment.ts'
 import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../agent/agentd-supervisor.ts'
+import { DesktopNotifier } from '../agent/desktop-notifier.ts'
+import { type EntityStores, tasksOfThreads } from '../db/index.ts'
 import { createServicesStub } from '../ipc/defaults/default-services.ts'
 import { createLogger } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
+import { Approvals } from './approvals.ts'
 import { hostHandlers } from './host-handlers.ts'
 import { localTelemetry } from './local-telemetry.ts'
 import { RuntimeHealthState } from './runtime-health.ts'
 
 export interface MainRuntimeOptions {
   paths: PathResolver
+  /** Both are only read from when they could not be opened otherwise. */
+  db: EntityStores
   utility: Utilities
+  notices: Notices
+  /** The main window, once there is one. */
+  window: () => Window | undefined
+  /** What the person wants to be told of. Read at every call. */
+  notifications: () => IpcSettings['notifications']
   /** The daemon's built entry. */
   agentdModule: string
   /** Read at every call: the engine's version is known only once one has run. */
@@ -31,18 +43,32 @@ export class MainRuntime {
   readonly telemetry = localTelemetry
   readonly #processGroups: ProcessGroupRegistry
   readonly #health = new RuntimeHealthState()
+  /** The task of every known thread. */
+  readonly #threadToConversation: Map<string, string>
+  readonly #notifier: DesktopNotifier
+  readonly #approvals: Approvals
   readonly #client: AgentdClient
   readonly #supervisor: UtilityAgentdSupervisor
   #started: Promise<void> | undefined
 
-  constructor({ paths, utility, agentdModule, appInfo }: MainRuntimeOptions) {
+  constructor(options: MainRuntimeOptions) {
+    const { paths, db, utility, notices, window, notifications, agentdModule, appInfo } = options
     this.#processGroups = new ProcessGroupRegistry(paths.runtimeDir)
+    this.#threadToConversation = tasksOfThreads(db.app)
+    this.#notifier = new DesktopNotifier({ notices, window, preferences: notifications })
+    this.#approvals = new Approvals({
+      db: db.app,
+      notifier: this.#notifier,
+      taskOf: threadId => this.#threadToConversation.get(threadId),
+      log: logTo('approval.event'),
+    })
     this.#client = new AgentdClient({
-      handlers: hostHandlers,
+      handlers: hostHandlers({ db: db.app, approvals: this.#approvals.bridge }),
       // Only what is served: the daemon asks for nothing that was not declared.
       capabilities: {
         dynamicTools: false,
-        approvals: 'none',
+        // Nothing may run on an answer that cannot be written down.
+        approvals: db.app.readOnly ? 'none' : 'client',
         fileWatch: false,
         modelProxy: false,
         guardian: false,
@@ -69,6 +95,12 @@ export class MainRuntime {
       onRestartFailed: error => this.#health.set('failed', messageOf(error)),
       onReady: report => this.#onReady(report),
     })
+    this.#client.on('turn/started', ({ turn }) => this.#supervisor.noteTurnStarted(turn.threadId, turn.id))
+    this.#client.on('turn/completed', ({ turn }) => {
+      this.#supervisor.noteTurnEnded(turn.threadId)
+      this.#approvals.endTurn(turn)
+    })
+    if (!db.app.readOnly) this.#approvals.restore(this.#threadToConversation.keys())
     const defaults = createServicesStub()
     this.services = {
       ...defaults,
@@ -79,6 +111,7 @@ export class MainRuntime {
         onRuntimeHealth: listener => this.#health.onChange(listener),
         retryRuntime: () => this.retryRuntimeStart(),
       },
+      approvals: this.#approvals.service,
     }
   }
 
@@ -98,11 +131,15 @@ export class MainRuntime {
   }
 
   async stop(): Promise<void> {
+    this.#approvals.bridge.holdAllPending()
+    // The daemon has to hear each answer before it is told to end.
+    await nextRound()
     await this.#supervisor.stop()
   }
 
   async #run(): Promise<void> {
     this.#health.set('starting')
+    this.#notifier.showWaitingCount()
     try {
       await this.#supervisor.start()
       this.#health.set('healthy')
@@ -117,7 +154,7 @@ export class MainRuntime {
     if (recoversStart) this.#started = Promise.resolve()
   }
 
-  #onCrash({ willRestart }: CrashReport): void {
+  #onCrash({ willRestart, interrupted }: CrashReport): void {
     if (willRestart) this.#health.set('starting', 'The execution runtime is restarting.')
     else this.#health.set('failed', 'The execution runtime stopped.')
     try {
@@ -126,6 +163,7 @@ export class MainRuntime {
       // The next daemon tries again before it serves anything.
       log.error('agentd.reap_failed', error)
     }
+    for (const { threadId } of interrupted) this.#approvals.bridge.holdThreadPending(threadId, 'crash')
   }
 }
 

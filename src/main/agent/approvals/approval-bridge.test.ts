@@ -1,13 +1,9 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { canonicalActionFingerprint } from '../../../node/action-fingerprint.ts'
-import type {
-  ApprovalResponse,
-  CommandApprovalRequest,
-  PresentedApproval,
-} from '../../../shared/approvals.ts'
+import type { ApprovalResponse, PresentedApproval } from '../../../shared/approvals.ts'
 import { deleteConversation, type EntityStores, verifyChain } from '../../db/index.ts'
 import { startTestTask, testDatabases } from '../../db/test-databases.ts'
 import { ApprovalBridge } from './approval-bridge.ts'
+import { commandRequest as command } from './command-request.fixture.ts'
 
 const THREAD = 'thread of a'
 const MINUTE = 60_000
@@ -52,30 +48,6 @@ function launch() {
       const { requestId, fingerprint } = card()
       return bridge.resolve({ requestId, fingerprint, decision, ...more })
     },
-  }
-}
-
-function command(line: string, more: Partial<CommandApprovalRequest> = {}): CommandApprovalRequest {
-  const facts = {
-    command: line,
-    argvTokens: line.split(' '),
-    readPaths: [],
-    writePaths: ['/work/b', '/work/a'],
-    cwd: '/work',
-    networkRequested: false,
-    ...more,
-  }
-  return {
-    threadId: THREAD,
-    turnId: 'turn',
-    callId: 'call',
-    rung: 1,
-    policyReason: 'Changes files.',
-    resolvedPaths: facts.writePaths,
-    sandbox: { sandboxed: true, profile: '', networkAllowed: false, writableRoots: [], reason: '' },
-    reversible: false,
-    fingerprint: canonicalActionFingerprint({ ...facts, tool: 'shell_command', actionText: line }),
-    ...facts,
   }
 }
 

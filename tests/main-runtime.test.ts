@@ -6,10 +6,10 @@ import { commandRequest } from '../src/main/agent/approvals/command-request.fixt
 import { startTestTask, testDatabases } from '../src/main/db/test-databases.ts'
 import { PathResolver, prepareUserData } from '../src/main/paths/index.ts'
 import { MainRuntime } from '../src/main/runtime/main-runtime.ts'
+import { SettingsStore } from '../src/main/settings/index.ts'
 import { fakePlatform } from '../src/platform/fake.ts'
 import { type UtilityHost, utilityHost } from '../src/platform/node/utility.ts'
 import type { AppInfo, RuntimeHealth } from '../src/shared/application.ts'
-import { DEFAULT_SETTINGS } from '../src/shared/default-settings.ts'
 
 let folder: string
 let utility: UtilityHost
@@ -50,10 +50,10 @@ async function startWith(daemon: string) {
   const runtime = new MainRuntime({
     paths,
     db,
+    settings: await SettingsStore.open(paths.settingsFile),
     utility,
     notices,
     window: () => undefined,
-    notifications: () => DEFAULT_SETTINGS.notifications,
     agentdModule,
     appInfo,
   })

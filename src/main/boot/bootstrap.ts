@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import type { Page, Platform, Window } from '../../platform/contract.ts'
 import type { AppInfo } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
-import { DEFAULT_SETTINGS } from '../../shared/default-settings.ts'
 import {
   APP_MIGRATIONS,
   closeDb,
@@ -17,6 +16,7 @@ import { createLogger, flushLogs, initLogging, MAIN_EVENTS } from '../log/index.
 import { classifyUserDataLocation, type PathResolver, prepareUserData } from '../paths/index.ts'
 import { MainRuntime } from '../runtime/main-runtime.ts'
 import { enforceDevCsp, registerAppSchemeHandler, rendererEntryUrl, rendererOrigin } from '../scheme/index.ts'
+import { SettingsStore } from '../settings/index.ts'
 import { createMainWindow, loadRenderer } from '../window/main-window.ts'
 import { PhaseRunner } from './phase-runner.ts'
 
@@ -57,6 +57,7 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
   })
   opening.catch(() => {}) // The phase that waits for it reports the failure.
 
+  const settings = await phases.run('settings', 'unknown', () => SettingsStore.open(paths.settingsFile))
   const db = await phases.run('db-open', 'db-corrupt', () => ({
     app: openDb({ path: paths.appDb }),
     entities: openDb({ path: paths.entitiesDb }),
@@ -71,10 +72,10 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
     const runtime = new MainRuntime({
       paths,
       db,
+      settings,
       utility,
       notices,
       window: () => mainWindow,
-      notifications: () => DEFAULT_SETTINGS.notifications,
       agentdModule: built('agentd/index.js'),
       appInfo: () => appInfo(platform, paths),
     })

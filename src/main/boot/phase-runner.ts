@@ -4,6 +4,7 @@ import type { BootFailureCode } from '../recovery/index.ts'
 export type BootPhase =
   | 'resolve-paths'
   | 'logging'
+  | 'settings'
   | 'db-open'
   | 'db-migrate'
   | 'ipc-install'

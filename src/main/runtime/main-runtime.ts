@@ -5,7 +5,6 @@ import type { Notices, Utilities, Window } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
 import type { Services } from '../../shared/services.ts'
-import type { IpcSettings } from '../../shared/settings.ts'
 import { AgentdClient, type AgentLog } from '../agent/agentd-client.ts'
 import { buildAgentdEnv } from '../agent/agentd-environment.ts'
 import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../agent/agentd-supervisor.ts'
@@ -14,6 +13,8 @@ import { type EntityStores, tasksOfThreads } from '../db/index.ts'
 import { createServicesStub } from '../ipc/defaults/default-services.ts'
 import { createLogger } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
+import { createSettingsAdapter, type SettingsAdapter, type SettingsStore } from '../settings/index.ts'
+import { appearanceService } from './appearance-service.ts'
 import { Approvals } from './approvals.ts'
 import { hostHandlers } from './host-handlers.ts'
 import { localTelemetry } from './local-telemetry.ts'
@@ -23,12 +24,11 @@ export interface MainRuntimeOptions {
   paths: PathResolver
   /** Both are only read from when they could not be opened otherwise. */
   db: EntityStores
+  settings: SettingsStore
   utility: Utilities
   notices: Notices
   /** The main window, once there is one. */
   window: () => Window | undefined
-  /** What the person wants to be told of. Read at every call. */
-  notifications: () => IpcSettings['notifications']
   /** The daemon's built entry. */
   agentdModule: string
   /** Read at every call: the engine's version is known only once one has run. */
@@ -40,6 +40,7 @@ const log = createLogger('runtime')
 /** The hub of the main process: it keeps the daemon, and offers the services that the interface calls. */
 export class MainRuntime {
   readonly services: Services
+  readonly settings: SettingsAdapter
   readonly telemetry = localTelemetry
   readonly #processGroups: ProcessGroupRegistry
   readonly #health = new RuntimeHealthState()
@@ -52,10 +53,15 @@ export class MainRuntime {
   #started: Promise<void> | undefined
 
   constructor(options: MainRuntimeOptions) {
-    const { paths, db, utility, notices, window, notifications, agentdModule, appInfo } = options
+    const { paths, db, settings, utility, notices, window, agentdModule, appInfo } = options
+    this.settings = createSettingsAdapter({ settings })
     this.#processGroups = new ProcessGroupRegistry(paths.runtimeDir)
     this.#threadToConversation = tasksOfThreads(db.app)
-    this.#notifier = new DesktopNotifier({ notices, window, preferences: notifications })
+    this.#notifier = new DesktopNotifier({
+      notices,
+      window,
+      preferences: () => settings.current.notifications,
+    })
     this.#approvals = new Approvals({
       db: db.app,
       notifier: this.#notifier,
@@ -112,6 +118,7 @@ export class MainRuntime {
         retryRuntime: () => this.retryRuntimeStart(),
       },
       approvals: this.#approvals.service,
+      appearance: appearanceService(this.settings),
     }
   }
 

@@ -22,6 +22,7 @@ export interface AgentdTransport {
 export function utilityTransport(child: Utility): AgentdTransport {
   const lineListeners: ((line: string) => void)[] = []
   const closeListeners: (() => void)[] = []
+  let unsent: string[] = []
   let closed = false
 
   const close = () => {
@@ -29,6 +30,10 @@ export function utilityTransport(child: Utility): AgentdTransport {
     closed = true
     stopReading()
     for (const listener of closeListeners) listener()
+  }
+  const post = () => {
+    child.post(unsent.join('\n'))
+    unsent = []
   }
   const stopReading = child.on('message', text => {
     const line = text.trimEnd()
@@ -39,7 +44,8 @@ export function utilityTransport(child: Utility): AgentdTransport {
   return {
     write(line) {
       if (closed) throw new AgentdUnavailableError('The agent runtime transport is closed.')
-      child.post(line)
+      // Frames of one turn of the event loop share a message: each costs more than all it holds.
+      if (unsent.push(line) === 1) process.nextTick(post)
     },
     onLine: listener => void lineListeners.push(listener),
     onClose: listener => void closeListeners.push(listener),

@@ -23,6 +23,9 @@ export const EXTERNAL_HOST_ALLOWLIST: readonly string[] = [
 /** The update feed; its channels lie below it. */
 export const FEED_BASE_URL = 'https://updates.orvo.example/updates'
 
+/** The account service. A build that names none offers no sign-in. */
+export const DEFAULT_ACCOUNT_ORIGIN = ''
+
 /** The model provider, for those who bring their own key. */
 export const PROVIDER_ORIGIN = 'https://api.anthropic.com'
 

@@ -1,0 +1,195 @@
+import { join } from 'node:path'
+import { z } from 'zod'
+import type { Secrets } from '../../../platform/contract.ts'
+import type { AccountAllowance, AccountStatus, SignInHandle, SignInPoll } from '../../../shared/accounts.ts'
+import { BRAND } from '../../../shared/brand.ts'
+import type { CredentialProvider, ProviderCredential } from '../model/credentials.ts'
+import { sameOriginFetch } from '../same-origin-fetch.ts'
+import { openSecret, type SealedEnvelope, sealedEnvelope, sealSecret } from '../secrets/sealed-envelope.ts'
+import { SecretFile } from '../secrets/secret-file.ts'
+
+const TIMEOUT_MS = 15_000
+const ALLOWANCE_TTL_MS = 60_000
+const SESSION_UNREADABLE = 'This Mac could not read the stored session.'
+
+const storedAccount = z.object({ version: z.literal(1), sessionToken: sealedEnvelope, email: z.string() })
+type StoredAccount = z.infer<typeof storedAccount>
+
+const startedSignIn = z.object({
+  requestId: z.string(),
+  pollSecret: z.string(),
+  expiresInSeconds: z.number().catch(900),
+})
+const refusedSignIn = z.object({ error: z.object({ message: z.string() }) })
+const polledSignIn = z
+  .union([
+    z.object({ state: z.literal('pending') }),
+    z.object({ state: z.literal('approved'), sessionToken: z.string().min(1), email: z.string() }),
+    z.object({ state: z.literal('expired') }),
+  ])
+  .catch({ state: 'expired' })
+const reportedAllowance = z.object({
+  allowanceMicroUsd: z.number().catch(0),
+  spentMicroUsd: z.number().catch(0),
+  remainingMicroUsd: z.number(),
+  exhausted: z.boolean().catch(false),
+}) satisfies z.ZodType<AccountAllowance>
+
+type ServiceRequest = Pick<RequestInit, 'method' | 'body'>
+
+export interface ManagedAccountOptions {
+  folder: string
+  secrets: Secrets
+  /** Of the account service; empty in a build without one. */
+  origin: string
+}
+
+/** The person's account with the maker. Its session lies sealed, and leaves only in requests to the account service. */
+export class ManagedAccountStore implements CredentialProvider {
+  readonly #secrets: Secrets
+  readonly #origin: string
+  readonly #file: SecretFile<StoredAccount>
+  #known: { of: StoredAccount; allowance: AccountAllowance; fetchedAt: number } | undefined
+
+  constructor({ folder, secrets, origin }: ManagedAccountOptions) {
+    this.#secrets = secrets
+    this.#origin = origin
+    this.#file = new SecretFile(join(folder, 'account.json'), storedAccount)
+  }
+
+  get configured(): boolean {
+    return this.#origin !== ''
+  }
+
+  async status(): Promise<AccountStatus> {
+    const nobody = { email: null, allowance: null }
+    if (!this.configured) {
+      const reason = `This build has no ${BRAND.name} account service. Add your own API key in Settings.`
+      return { state: 'not-configured', ...nobody, reason }
+    }
+    const account = await this.#file.read()
+    if (!account) return { state: 'signed-out', ...nobody }
+    const { email } = account
+    const token = await openSecret(this.#secrets, account.sessionToken)
+    if (!token) {
+      return { state: 'unavailable', email, allowance: null, reason: `${SESSION_UNREADABLE} Sign in again.` }
+    }
+    return { state: 'signed-in', email, allowance: await this.#allowanceOf(account, token) }
+  }
+
+  /** Has the service send the mail with the link. */
+  async requestSignIn(email: string): Promise<SignInHandle> {
+    const response = await this.#call('/api/auth/request', posting({ email }))
+    const answer: unknown = await response.json().catch(() => null)
+    if (!response.ok) {
+      const { data } = refusedSignIn.safeParse(answer)
+      throw new Error(data?.error.message || 'Sign-in could not be started. Try again in a moment.')
+    }
+    const { data: handle } = startedSignIn.safeParse(answer)
+    if (!handle) throw new Error('The account service returned an unexpected response.')
+    return handle
+  }
+
+  /** Asks whether the link was opened, and keeps the session that comes with it. */
+  async pollSignIn({ requestId, pollSecret }: SignInHandle): Promise<SignInPoll> {
+    const response = await this.#call('/api/auth/poll', posting({ requestId, pollSecret }))
+    if (!response.ok) return { state: 'expired' }
+    const answer = polledSignIn.parse(await response.json())
+    if (answer.state !== 'approved') return answer
+    const { sessionToken: token, email } = answer
+    await this.#file.change(async () => {
+      const sessionToken = await sealSecret(this.#secrets, token)
+      if (!sessionToken) {
+        throw new Error('This Mac could not store the session securely. Check Keychain access.')
+      }
+      return { version: 1, sessionToken, email }
+    })
+    return { state: 'approved', email }
+  }
+
+  signOut(): Promise<void> {
+    return this.#file.remove()
+  }
+
+  invalidateAllowance(): void {
+    this.#known = undefined
+  }
+
+  /** None once the allowance is spent, so that the person's own key takes over. */
+  async getCredential(): Promise<ProviderCredential | null> {
+    const account = this.configured ? await this.#file.read() : null
+    const apiKey = account && (await openSecret(this.#secrets, account.sessionToken))
+    if (!apiKey) return null
+    const allowance = await this.#allowanceOf(account, apiKey)
+    return allowance?.exhausted ? null : { apiKey, baseUrl: this.#origin }
+  }
+
+  async serviceFetch(path: string, request?: ServiceRequest): Promise<Response> {
+    const session = await this.sealedSession()
+    if (!session) throw new Error(`Sign in to your ${BRAND.name} account first.`)
+    return this.#callWith(session, `${SESSION_UNREADABLE} Sign in again.`, path, request)
+  }
+
+  /** For what the service also tells those who are not signed in. */
+  async optionalSessionFetch(path: string, request?: ServiceRequest): Promise<Response> {
+    return (await this.sealedSession()) ? this.serviceFetch(path, request) : this.#call(path, request)
+  }
+
+  /** For whoever has to call the service after the account was deleted from this machine. */
+  async sealedSession(): Promise<SealedEnvelope | null> {
+    return (await this.#file.read())?.sessionToken ?? null
+  }
+
+  serviceFetchWithSession(
+    session: SealedEnvelope,
+    path: string,
+    request?: ServiceRequest,
+  ): Promise<Response> {
+    return this.#callWith(session, SESSION_UNREADABLE, path, request)
+  }
+
+  /** The last one known when the service does not tell; null when it never did. */
+  async #allowanceOf(account: StoredAccount, token: string): Promise<AccountAllowance | null> {
+    const known = this.#known?.of === account ? this.#known : undefined
+    if (known && Date.now() - known.fetchedAt < ALLOWANCE_TTL_MS) return known.allowance
+    try {
+      const response = await this.#call('/api/account', {}, token)
+      if (response.ok) {
+        const allowance = reportedAllowance.parse(await response.json())
+        this.#known = { of: account, allowance, fetchedAt: Date.now() }
+        return allowance
+      }
+    } catch {
+      // Nothing is withheld for want of this number: the service itself refuses what is not paid for.
+    }
+    return known?.allowance ?? null
+  }
+
+  async #callWith(
+    session: SealedEnvelope,
+    unreadable: string,
+    path: string,
+    request?: ServiceRequest,
+  ): Promise<Response> {
+    const token = await openSecret(this.#secrets, session)
+    if (!token) throw new Error(unreadable)
+    return this.#call(path, request, token)
+  }
+
+  async #call(path: string, request: ServiceRequest = {}, token?: string): Promise<Response> {
+    if (!this.configured) throw new Error(`This build has no ${BRAND.name} account service configured.`)
+    try {
+      return await sameOriginFetch(`${this.#origin}${path}`, {
+        ...request,
+        headers: { 'content-type': 'application/json', ...(token && { 'x-api-key': token }) },
+        signal: AbortSignal.timeout(TIMEOUT_MS),
+      })
+    } catch (error) {
+      // Only its cause: the failure itself can quote the header with the session.
+      const { cause } = error as Error
+      throw new Error('The account service could not be reached.', { cause })
+    }
+  }
+}
+
+const posting = (body: object): ServiceRequest => ({ method: 'POST', body: JSON.stringify(body) })

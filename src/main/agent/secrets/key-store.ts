@@ -1,0 +1,103 @@
+import { TRPCError } from '@trpc/server'
+import { z } from 'zod'
+import type { Secrets } from '../../../platform/contract.ts'
+import type { SecretStatus } from '../../../shared/accounts.ts'
+import { createLogger } from '../../log/index.ts'
+import { openSecret, sealedEnvelope, sealSecret } from './sealed-envelope.ts'
+import { SecretFile } from './secret-file.ts'
+
+export interface KeyStoreOptions {
+  secrets: Secrets
+  path: string
+  /** What the key is called in the file. */
+  member: string
+  /** The environment variable that may hold the key instead. */
+  variable: string
+  sealingFailure: string
+}
+
+const log = createLogger('keychain')
+
+const storedKey = (member: string) =>
+  z
+    .looseObject({ version: z.literal(1), lastValidatedAt: z.number().nullable() })
+    .refine(stored => sealedEnvelope.safeParse(stored[member]).success)
+
+/** A provider's key that the person brought. It lies sealed, and is opened anew for each use. */
+export class KeyStore {
+  readonly #options: KeyStoreOptions
+  readonly #file: SecretFile<z.infer<ReturnType<typeof storedKey>>>
+
+  constructor(options: KeyStoreOptions) {
+    this.#options = options
+    this.#file = new SecretFile(options.path, storedKey(options.member))
+  }
+
+  async status(): Promise<SecretStatus> {
+    const stored = await this.#file.read()
+    if (!stored) return statusOf(this.#environmentKey() ? 'ready' : 'absent')
+    if (!(await this.getApiKey())) return statusOf('unavailable')
+    const { lastValidatedAt } = stored
+    return statusOf(lastValidatedAt === null ? 'ready' : 'validated', lastValidatedAt)
+  }
+
+  /** A stored key counts even when it cannot be opened: another one from the environment would be a surprise. */
+  async getApiKey(): Promise<string | null> {
+    const { secrets, member } = this.#options
+    const stored = await this.#file.read()
+    return stored ? openSecret(secrets, stored[member]) : this.#environmentKey()
+  }
+
+  async setApiKey(text: string): Promise<SecretStatus> {
+    const { secrets, member, sealingFailure } = this.#options
+    const key = text.trim()
+    if (!/^[!-~]+$/.test(key)) {
+      // What no header can carry was copied along with the key, and cannot be seen.
+      const message = 'That key contains a character that cannot be part of a key. Copy it again.'
+      throw new TRPCError({ code: 'BAD_REQUEST', message })
+    }
+    await this.#file.change(async () => {
+      const envelope = await sealSecret(secrets, key)
+      if (!envelope) throw new Error(sealingFailure)
+      return { version: 1, [member]: envelope, lastValidatedAt: null }
+    })
+    return statusOf('ready')
+  }
+
+  /** Takes the key out of the environment, where every program that we start could read it. */
+  async importEnvironmentIfNeeded(): Promise<void> {
+    const key = this.#environmentKey()
+    if (!key || (await this.#file.read())) return
+    try {
+      await this.setApiKey(key)
+      delete process.env[this.#options.variable]
+    } catch (error) {
+      // The key stays where it is, and works from there.
+      log.error('keychain.import_failed', error)
+    }
+  }
+
+  /** Notes that the key has just worked. One from the environment leaves no note. */
+  async markValidated(): Promise<SecretStatus> {
+    const now = Date.now()
+    await this.#file.change(async stored =>
+      stored && (await this.getApiKey()) ? { ...stored, lastValidatedAt: now } : null,
+    )
+    const status = await this.status()
+    return status.state === 'ready' ? statusOf('validated', now) : status
+  }
+
+  clear(): Promise<void> {
+    return this.#file.remove()
+  }
+
+  #environmentKey(): string | null {
+    return process.env[this.#options.variable]?.trim() || null
+  }
+}
+
+const statusOf = (state: SecretStatus['state'], lastValidatedAt: number | null = null): SecretStatus => ({
+  state,
+  envelopeVersion: 1,
+  lastValidatedAt,
+})

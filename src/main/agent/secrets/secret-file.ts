@@ -1,0 +1,62 @@
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { z } from 'zod'
+import { replaceFile } from '../../../node/replace-file.ts'
+
+/** One record in a file that only its owner may read. It is read once; from then on only our own changes count. */
+export class SecretFile<Stored> {
+  readonly #path: string
+  readonly #schema: z.ZodType<Stored>
+  #stored: Promise<Stored | null> | undefined
+  #lastChange: Promise<unknown> = Promise.resolve()
+
+  constructor(path: string, schema: z.ZodType<Stored>) {
+    this.#path = path
+    this.#schema = schema
+  }
+
+  /** Null for a file that is missing or makes no sense; the next change replaces it. */
+  read(): Promise<Stored | null> {
+    this.#stored ??= readFile(this.#path, 'utf8').then(
+      text => this.#recordIn(text),
+      () => null,
+    )
+    return this.#stored
+  }
+
+  /**
+   * Stores what is made of the record; null leaves it as it is. Changes wait for one another, so that none brings
+   * back what another has replaced.
+   */
+  change(make: (stored: Stored | null) => Promise<Stored | null>): Promise<void> {
+    return this.#inTurn(async () => {
+      const next = await make(await this.read())
+      if (next === null) return
+      await mkdir(dirname(this.#path), { recursive: true })
+      await replaceFile(this.#path, JSON.stringify(next, null, 2))
+      this.#stored = Promise.resolve(next)
+    })
+  }
+
+  /** The record is forgotten even when its file cannot be deleted. */
+  remove(): Promise<void> {
+    return this.#inTurn(async () => {
+      this.#stored = Promise.resolve(null)
+      await rm(this.#path, { force: true })
+    })
+  }
+
+  #inTurn(work: () => Promise<void>): Promise<void> {
+    const done = this.#lastChange.then(work)
+    this.#lastChange = done.catch(() => {}) // Whoever asked for the change hears of its failure.
+    return done
+  }
+
+  #recordIn(text: string): Stored | null {
+    try {
+      return this.#schema.parse(JSON.parse(text))
+    } catch {
+      return null
+    }
+  }
+}

@@ -44,13 +44,14 @@ async function startWith(daemon: string) {
   const paths = new PathResolver(join(folder, 'data'), 'dev')
   await prepareUserData(paths, paths.root)
   const appInfo = () => ({ version: '0.1.0' }) as AppInfo
-  const { notices } = fakePlatform()
+  const { notices, secrets } = fakePlatform()
   const db = testDatabases()
   startTestTask(db, 'a')
   const runtime = new MainRuntime({
     paths,
     db,
     settings: await SettingsStore.open(paths.settingsFile),
+    secrets,
     utility,
     notices,
     window: () => undefined,

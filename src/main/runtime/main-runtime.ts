@@ -1,7 +1,7 @@
 import { appendFile } from 'node:fs/promises'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { ProcessGroupRegistry } from '../../node/process-groups.ts'
-import type { Notices, Utilities, Window } from '../../platform/contract.ts'
+import type { Notices, Secrets, Utilities, Window } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
 import type { Services } from '../../shared/services.ts'
@@ -9,13 +9,16 @@ import { AgentdClient, type AgentLog } from '../agent/agentd-client.ts'
 import { buildAgentdEnv } from '../agent/agentd-environment.ts'
 import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../agent/agentd-supervisor.ts'
 import { DesktopNotifier } from '../agent/desktop-notifier.ts'
+import { AnthropicClient } from '../agent/model/anthropic-client.ts'
 import { type EntityStores, tasksOfThreads } from '../db/index.ts'
 import { createServicesStub } from '../ipc/defaults/default-services.ts'
+import type { Auth } from '../ipc/procedure-context.ts'
 import { createLogger } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
 import { createSettingsAdapter, type SettingsAdapter, type SettingsStore } from '../settings/index.ts'
 import { appearanceService } from './appearance-service.ts'
 import { Approvals } from './approvals.ts'
+import { Credentials } from './credentials.ts'
 import { hostHandlers } from './host-handlers.ts'
 import { localTelemetry } from './local-telemetry.ts'
 import { RuntimeHealthState } from './runtime-health.ts'
@@ -25,6 +28,7 @@ export interface MainRuntimeOptions {
   /** Both are only read from when they could not be opened otherwise. */
   db: EntityStores
   settings: SettingsStore
+  secrets: Secrets
   utility: Utilities
   notices: Notices
   /** The main window, once there is one. */
@@ -40,6 +44,7 @@ const log = createLogger('runtime')
 /** The hub of the main process: it keeps the daemon, and offers the services that the interface calls. */
 export class MainRuntime {
   readonly services: Services
+  readonly auth: Auth
   readonly settings: SettingsAdapter
   readonly telemetry = localTelemetry
   readonly #processGroups: ProcessGroupRegistry
@@ -48,12 +53,13 @@ export class MainRuntime {
   readonly #threadToConversation: Map<string, string>
   readonly #notifier: DesktopNotifier
   readonly #approvals: Approvals
+  readonly #credentials: Credentials
   readonly #client: AgentdClient
   readonly #supervisor: UtilityAgentdSupervisor
   #started: Promise<void> | undefined
 
   constructor(options: MainRuntimeOptions) {
-    const { paths, db, settings, utility, notices, window, agentdModule, appInfo } = options
+    const { paths, db, settings, secrets, utility, notices, window, agentdModule, appInfo } = options
     this.settings = createSettingsAdapter({ settings })
     this.#processGroups = new ProcessGroupRegistry(paths.runtimeDir)
     this.#threadToConversation = tasksOfThreads(db.app)
@@ -68,6 +74,8 @@ export class MainRuntime {
       taskOf: threadId => this.#threadToConversation.get(threadId),
       log: logTo('approval.event'),
     })
+    this.#credentials = new Credentials({ folder: paths.root, secrets, env: process.env })
+    this.auth = this.#credentials.auth
     this.#client = new AgentdClient({
       handlers: hostHandlers({ db: db.app, approvals: this.#approvals.bridge }),
       // Only what is served: the daemon asks for nothing that was not declared.
@@ -107,9 +115,11 @@ export class MainRuntime {
       this.#approvals.endTurn(turn)
     })
     if (!db.app.readOnly) this.#approvals.restore(this.#threadToConversation.keys())
+    const model = new AnthropicClient({ credentials: this.#credentials.forModel, log: logTo('model.event') })
     const defaults = createServicesStub()
     this.services = {
       ...defaults,
+      ...this.#credentials.services(model),
       system: {
         ...defaults.system,
         info: async () => appInfo(),
@@ -148,6 +158,7 @@ export class MainRuntime {
     this.#health.set('starting')
     this.#notifier.showWaitingCount()
     try {
+      await this.#credentials.importKeys()
       await this.#supervisor.start()
       this.#health.set('healthy')
     } catch (error) {

@@ -44,7 +44,7 @@ async function startWith(daemon: string) {
   const paths = new PathResolver(join(folder, 'data'), 'dev')
   await prepareUserData(paths, paths.root)
   const appInfo = () => ({ version: '0.1.0' }) as AppInfo
-  const { notices, secrets } = fakePlatform()
+  const { notices, secrets, updates } = fakePlatform()
   const db = testDatabases()
   startTestTask(db, 'a')
   const runtime = new MainRuntime({
@@ -52,6 +52,7 @@ async function startWith(daemon: string) {
     db,
     settings: await SettingsStore.open(paths.settingsFile),
     secrets,
+    updates,
     utility,
     notices,
     window: () => undefined,

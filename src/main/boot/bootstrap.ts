@@ -29,7 +29,7 @@ export interface Running {
 }
 
 export async function bootstrap(platform: Platform, paths: PathResolver): Promise<Running> {
-  const { app, notices, scheme, secrets, utility, windows } = platform
+  const { app, notices, scheme, secrets, updates, utility, windows } = platform
   const phases = new PhaseRunner()
   const built = (part: string) => join(app.folder, 'dist', part)
 
@@ -74,6 +74,7 @@ export async function bootstrap(platform: Platform, paths: PathResolver): Promis
       db,
       settings,
       secrets,
+      updates,
       utility,
       notices,
       window: () => mainWindow,

@@ -24,6 +24,7 @@ const log = createLogger('runtime')
 export class Approvals {
   readonly bridge: ApprovalBridge
   readonly service: ApprovalsService
+  readonly #cards: ApprovalCards
   readonly #db: DbHandle
   readonly #taskOf: ApprovalsOptions['taskOf']
 
@@ -31,6 +32,7 @@ export class Approvals {
     this.#db = db
     this.#taskOf = taskOf
     const cards = new ApprovalCards({ notifier, taskOf })
+    this.#cards = cards
     this.bridge = new ApprovalBridge({
       db,
       presenter: cards,
@@ -42,6 +44,11 @@ export class Approvals {
       onPendingChanged: listener => cards.onChange(listener),
       respond: async response => this.bridge.resolve(response),
     }
+  }
+
+  /** Whether an agent waits for the person's answer. */
+  get isAsking(): boolean {
+    return this.#cards.all().some(card => !card.held)
   }
 
   /** Brings back what earlier runs left waiting. */

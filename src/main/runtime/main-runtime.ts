@@ -1,7 +1,7 @@
 import { appendFile } from 'node:fs/promises'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { ProcessGroupRegistry } from '../../node/process-groups.ts'
-import type { Notices, Secrets, Utilities, Window } from '../../platform/contract.ts'
+import type { Notices, Secrets, Updates, Utilities, Window } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
 import type { Services } from '../../shared/services.ts'
@@ -10,12 +10,13 @@ import { buildAgentdEnv } from '../agent/agentd-environment.ts'
 import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../agent/agentd-supervisor.ts'
 import { DesktopNotifier } from '../agent/desktop-notifier.ts'
 import { AnthropicClient } from '../agent/model/anthropic-client.ts'
-import { type EntityStores, tasksOfThreads } from '../db/index.ts'
+import { type DbHandle, type EntityStores, listQueuedThreadIds, tasksOfThreads } from '../db/index.ts'
 import { createServicesStub } from '../ipc/defaults/default-services.ts'
 import type { Auth } from '../ipc/procedure-context.ts'
 import { createLogger } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
 import { createSettingsAdapter, type SettingsAdapter, type SettingsStore } from '../settings/index.ts'
+import { type BusyVerdict, loadUpdateClient, UpdaterService } from '../updater/index.ts'
 import { appearanceService } from './appearance-service.ts'
 import { Approvals } from './approvals.ts'
 import { Credentials } from './credentials.ts'
@@ -29,6 +30,7 @@ export interface MainRuntimeOptions {
   db: EntityStores
   settings: SettingsStore
   secrets: Secrets
+  updates: Updates
   utility: Utilities
   notices: Notices
   /** The main window, once there is one. */
@@ -47,6 +49,8 @@ export class MainRuntime {
   readonly auth: Auth
   readonly settings: SettingsAdapter
   readonly telemetry = localTelemetry
+  readonly updater: UpdaterService
+  readonly #db: DbHandle
   readonly #processGroups: ProcessGroupRegistry
   readonly #health = new RuntimeHealthState()
   /** The task of every known thread. */
@@ -59,8 +63,18 @@ export class MainRuntime {
   #started: Promise<void> | undefined
 
   constructor(options: MainRuntimeOptions) {
-    const { paths, db, settings, secrets, utility, notices, window, agentdModule, appInfo } = options
-    this.settings = createSettingsAdapter({ settings })
+    const { paths, db, settings, secrets, updates, utility, notices, window, agentdModule, appInfo } = options
+    this.settings = createSettingsAdapter({ settings }, (previous, committed) => {
+      if (previous.updates.ring !== committed.updates.ring) this.updater.channelChanged()
+    })
+    this.updater = new UpdaterService({
+      loadPort: () => loadUpdateClient(updates),
+      isPackaged: appInfo().packaged,
+      feedOverride: process.env.ORVO_UPDATE_FEED_URL || null,
+      settings: () => settings.current.updates,
+      busy: () => this.isBusy(),
+    })
+    this.#db = db.app
     this.#processGroups = new ProcessGroupRegistry(paths.runtimeDir)
     this.#threadToConversation = tasksOfThreads(db.app)
     this.#notifier = new DesktopNotifier({
@@ -129,6 +143,12 @@ export class MainRuntime {
       },
       approvals: this.#approvals.service,
       appearance: appearanceService(this.settings),
+      updates: {
+        state: async () => this.updater.state(),
+        check: () => this.updater.check(),
+        installNow: () => this.updater.installNow(),
+        onState: listener => this.updater.watch(listener),
+      },
     }
   }
 
@@ -147,11 +167,26 @@ export class MainRuntime {
     return this.#health.current
   }
 
+  /** Whether a restart now would destroy work, and which. */
+  isBusy(): BusyVerdict {
+    const reason = this.#workInFlight()
+    return { busy: reason !== null, reason }
+  }
+
   async stop(): Promise<void> {
+    this.updater.stop()
     this.#approvals.bridge.holdAllPending()
     // The daemon has to hear each answer before it is told to end.
     await nextRound()
     await this.#supervisor.stop()
+  }
+
+  #workInFlight(): string | null {
+    const threads = [...this.#threadToConversation.keys()]
+    if (threads.some(id => this.#supervisor.activeTurnId(id))) return 'a task is running'
+    if (this.#approvals.isAsking) return 'an approval is waiting'
+    if (listQueuedThreadIds(this.#db).length > 0) return 'a message is queued'
+    return null
   }
 
   async #run(): Promise<void> {

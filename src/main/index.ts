@@ -1,10 +1,20 @@
 import { platform } from '../platform/index.ts'
 import { BRAND } from '../shared/brand.ts'
-import { bootstrap, type Running } from './boot/bootstrap.ts'
-import { BootFailure } from './boot/phase-runner.ts'
-import { createLogger, flushLogs, type LogFields, redact } from './log/index.ts'
+import { bootstrap } from './boot/bootstrap.ts'
+import { DeepLinks } from './boot/deep-links.ts'
+import { PhaseRunner } from './boot/phase-runner.ts'
+import { recoverStart } from './boot/recover-start.ts'
+import { Shutdown } from './boot/shutdown.ts'
+import { createLogger, flushLogs, type LogFields, MAIN_EVENTS, redact } from './log/index.ts'
 import { PathResolver, resolveChannel, resolveUserData } from './paths/index.ts'
-import { applyRecoveryChoice, showRecoveryDialog } from './recovery/index.ts'
+import {
+  appAddressTest,
+  hardenApp,
+  resolveE2EWindowMode,
+  senderTest,
+  showExistingMainWindow,
+  WindowRegistry,
+} from './windows/index.ts'
 
 const log = createLogger('main')
 const { app } = platform
@@ -23,43 +33,64 @@ process.on('uncaughtException', error => {
 process.on('unhandledRejection', reason => log.error('process.unhandled_rejection', reason))
 
 const name = app.packaged ? BRAND.name : `${BRAND.name} Dev`
+app.setIdentity({
+  name,
+  about: { name: BRAND.name, version: app.version },
+  ...(process.platform === 'darwin' && resolveE2EWindowMode() === 'hidden' && { accessory: true }),
+  ...(app.packaged && { linkScheme: BRAND.urlScheme }),
+})
 const channel = resolveChannel(process.env, app.packaged)
 const paths = new PathResolver(resolveUserData(process.env, channel, name, app.appDataFolder()), channel)
-app.setIdentity({ name })
 app.setRoot(paths.root)
+app.keepDumps()
 
-let running: Running | undefined
-let leaving = false
+const surfaces = new WindowRegistry()
+const isAppUrl = appAddressTest(app.packaged)
+hardenApp(app, { surfaces, isAppUrl, openUrl: url => platform.outside.openUrl(url) })
+
+const links = new DeepLinks(surfaces)
+app.on('link', ({ url }) => links.accept(url))
+app.on('second-start', ({ argv }) => {
+  log.info(MAIN_EVENTS.bootSecondInstance)
+  for (const url of argv) if (url.startsWith(`${BRAND.urlScheme}://`)) links.accept(url)
+  showExistingMainWindow(surfaces)
+})
+if (app.packaged && !(await app.claimSingle())) await app.exit(0)
+
+const shutdown = new Shutdown(platform, paths)
 app.on('quit-asked', quit => {
   quit.prevent()
-  if (!leaving) void leave()
+  void shutdown.quit()
 })
-app.on('windows-gone', () => app.quit())
+app.on('activated', () => {
+  if (!shutdown.isQuitting) showExistingMainWindow(surfaces)
+})
+app.on('windows-gone', () => {
+  if (process.platform !== 'darwin') app.quit()
+})
 
 await app.whenReady()
+const phases = new PhaseRunner()
+// A start that is cut short by a quit has not failed.
+const recover = (failure: unknown) =>
+  shutdown.isQuitting ? shutdown.quit() : recoverStart(platform, paths, phases.ledger, failure)
 try {
-  running = await bootstrap(platform, paths)
-} catch (error) {
-  await recover(error)
-}
-
-async function leave(): Promise<void> {
-  leaving = true
-  try {
-    await running?.stop()
-  } catch (error) {
-    log.error('shutdown.failed', error)
+  const { runtime, shutdownSteps, finish } = await bootstrap({
+    platform,
+    paths,
+    phases,
+    surfaces,
+    validateSender: senderTest(surfaces, isAppUrl),
+    isQuitting: () => shutdown.isQuitting,
+    recover,
+  })
+  shutdown.steps = shutdownSteps
+  runtime.onPurgeRequested(() => shutdown.purge())
+  runtime.updater.onInstallIntent(expected => shutdown.expectUpdate(expected))
+  links.flush()
+  if (!(await finish())) {
+    log.warn(MAIN_EVENTS.bootDegraded, { reason: 'agentd-unavailable-or-db-read-only' })
   }
-  await app.exit(0)
-}
-
-async function recover(thrown: unknown): Promise<void> {
-  // A start that is cut short by a quit has not failed.
-  if (leaving) return
-  const error = thrown instanceof BootFailure ? thrown : new BootFailure('ready', 'unknown', thrown)
-  const request = { phase: error.phase, code: error.code, paths, error, degradable: false }
-  const choice = await showRecoveryDialog(platform, request)
-  const outcome = await applyRecoveryChoice(app, choice, request)
-  if (outcome === 'relaunch') app.relaunch()
-  await app.exit(outcome === 'relaunch' ? 0 : 1)
+} catch (failure) {
+  await recover(failure)
 }

@@ -1,9 +1,11 @@
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
-import type { BootFailureCode } from '../recovery/index.ts'
+import type { BootFailureCode, BootLedger } from '../recovery/index.ts'
 
+/** In the order in which they run. */
 export type BootPhase =
   | 'resolve-paths'
   | 'logging'
+  | 'boot-ledger'
   | 'settings'
   | 'db-open'
   | 'db-migrate'
@@ -12,6 +14,7 @@ export type BootPhase =
   | 'window-create'
   | 'window-ready-to-show'
   | 'agentd-spawn'
+  | 'updater-start'
   | 'ready'
 
 const log = createLogger('boot')
@@ -21,11 +24,14 @@ export class BootFailure extends Error {
   override readonly name = 'BootFailure'
   readonly phase: BootPhase
   readonly code: BootFailureCode
+  /** Whether the application can go on with databases that are only read from. */
+  readonly degradable: boolean
 
-  constructor(phase: BootPhase, code: BootFailureCode, cause: unknown) {
+  constructor(phase: BootPhase, code: BootFailureCode, cause: unknown, degradable = false) {
     super(`boot failed at ${phase} (${code})`, { cause })
     this.phase = phase
     this.code = code
+    this.degradable = degradable
   }
 }
 
@@ -33,9 +39,16 @@ export class BootFailure extends Error {
 export class PhaseRunner {
   readonly timings: { phase: BootPhase; ms: number }[] = []
   lastPhase: BootPhase = 'resolve-paths'
+  /** Once it is open. Whoever explains a later failure needs it. */
+  ledger: BootLedger | undefined
 
   /** For what the application cannot do without. */
-  async run<T>(phase: BootPhase, code: BootFailureCode, work: () => T | Promise<T>): Promise<T> {
+  async run<T>(
+    phase: BootPhase,
+    code: BootFailureCode,
+    work: () => T | Promise<T>,
+    { degradable = false } = {},
+  ): Promise<T> {
     this.lastPhase = phase
     log.debug(MAIN_EVENTS.bootPhaseStart, { phase })
     const startedAt = performance.now()
@@ -45,12 +58,12 @@ export class PhaseRunner {
       return result
     } catch (error) {
       log.error(MAIN_EVENTS.bootPhaseFailed, error, { phase, code, ms: this.#time(phase, startedAt) })
-      throw error instanceof BootFailure ? error : new BootFailure(phase, code, error)
+      throw error instanceof BootFailure ? error : new BootFailure(phase, code, error, degradable)
     }
   }
 
   /** For what it can start without; answers whether it worked. */
-  async optional(phase: BootPhase, work: () => Promise<void>): Promise<boolean> {
+  async optional(phase: BootPhase, work: () => unknown): Promise<boolean> {
     const startedAt = performance.now()
     try {
       await work()

@@ -1,11 +1,11 @@
-import type { Platform, Sender } from '../../platform/contract.ts'
+import type { Platform } from '../../platform/contract.ts'
 import { createLogger } from '../log/index.ts'
+import { invokeGuard, type ValidateSender } from '../windows/index.ts'
 import { defaultCollaborators } from './defaults/default-collaborators.ts'
 import { answerPage } from './page-requests.ts'
 import { attachProcedureAdapter } from './procedure-adapter.ts'
 import { type Collaborators, createContextFactory } from './procedure-context.ts'
 import { appRouter } from './router/app-router.ts'
-import type { SenderVerdict } from './validate-sender.ts'
 
 const log = createLogger('ipc')
 
@@ -15,7 +15,7 @@ const log = createLogger('ipc')
  */
 export function installIpc(
   { messages, clipboard }: Pick<Platform, 'messages' | 'clipboard'>,
-  validateSender: (sender: Sender) => SenderVerdict,
+  validateSender: ValidateSender,
   offered: Partial<Collaborators> = {},
 ): () => void {
   const defaults = defaultCollaborators()
@@ -32,15 +32,13 @@ export function installIpc(
     messages,
     router: appRouter,
     createContext: createContextFactory({ auth, settings, flags, telemetry, services }),
-    validateSender,
+    validateSender: sender => validateSender(sender, 'app'),
     onSenderRejected,
     // The page is told to look here. What it had sent may hold keys and is left out.
     onError: (error, path) => log.error('ipc.procedure_failed', error, { path }),
   })
   const stopAnswering = answerPage({
-    messages,
-    validateSender,
-    onSenderRejected,
+    handleInvoke: invokeGuard({ messages, validateSender, onSenderRejected }),
     importDroppedFiles: dropped => services.artifacts.importDroppedFiles(dropped),
     writeText: text => clipboard.writeText(text),
   })

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path'
 import { z } from 'zod'
-import type { Clipboard, Messages, Sender } from '../../platform/contract.ts'
+import type { Clipboard } from '../../platform/contract.ts'
 import {
   IMPORT_FILES_CHANNEL,
   MAX_COPIED_CHARS,
@@ -8,9 +8,9 @@ import {
   WRITE_TEXT_CHANNEL,
 } from '../../shared/page-bridge.ts'
 import type { ArtifactsService } from '../../shared/services.ts'
+import type { HandleInvoke } from '../windows/index.ts'
 import { Id } from './input-schemas.ts'
 import { describeChecks } from './procedure-error.ts'
-import type { SenderVerdict } from './validate-sender.ts'
 
 const droppedPath = z.string().min(1).max(4096).refine(isAbsolute, 'Dropped file paths must be absolute.')
 const DroppedFiles = z.object({
@@ -21,19 +21,12 @@ const CopiedText = z.object({ text: z.string().max(MAX_COPIED_CHARS) })
 
 /** Answers what the bridge itself asks for the page; returns the function that stops it. */
 export function answerPage(options: {
-  messages: Pick<Messages, 'answer'>
-  validateSender: (sender: Sender) => SenderVerdict
-  onSenderRejected: (reason: string) => void
+  handleInvoke: HandleInvoke
   importDroppedFiles: ArtifactsService['importDroppedFiles']
   writeText: Clipboard['writeText']
 }): () => void {
   function answer<T>(channel: string, schema: z.ZodType<T>, work: (payload: T) => unknown): () => void {
-    return options.messages.answer(channel, (sender, payload) => {
-      const verdict = options.validateSender(sender)
-      if (!verdict.ok) {
-        options.onSenderRejected(verdict.reason)
-        throw new Error('rejected')
-      }
+    return options.handleInvoke(channel, payload => {
       const { data, error } = schema.safeParse(payload)
       if (error) throw new Error(describeChecks(error))
       return work(data)

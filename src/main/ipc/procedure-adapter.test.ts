@@ -9,9 +9,9 @@ import { fakePlatform } from '../../platform/fake.ts'
 import type { RuntimeHealth } from '../../shared/application.ts'
 import { PROCEDURE_CHANNEL, type ServerMessage } from '../../shared/procedure-messages.ts'
 import { flushLogs, initLogging } from '../log/index.ts'
+import { appAddressTest, senderTest, WindowRegistry } from '../windows/index.ts'
 import { createServicesStub } from './defaults/default-services.ts'
 import { installIpc } from './install-ipc.ts'
-import { validateSender } from './validate-sender.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-ipc-'))
 const log = join(folder, 'main.log')
@@ -26,8 +26,9 @@ function openPage() {
   const page = platform.profiles.app.newPage()
   const services = createServicesStub()
   const telemetry = { event: vi.fn(), mintErrorId: () => 'e1' }
-  const trusted = { isAppPage: (asking: unknown) => asking === page, origin: 'app://app' }
-  const detach = installIpc(platform, sender => validateSender(sender, trusted), { services, telemetry })
+  const surfaces = new WindowRegistry()
+  surfaces.registerView('main', { page, setBounds() {} })
+  const detach = installIpc(platform, senderTest(surfaces, appAddressTest(true)), { services, telemetry })
   const send = (message: object, sender: Sender = { page, frame: ours }) =>
     platform.messages.receive(PROCEDURE_CHANNEL, sender, message)
   return {

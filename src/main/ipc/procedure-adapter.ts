@@ -15,15 +15,15 @@ import {
   type ServerAnswer,
   type ServerMessage,
 } from '../../shared/procedure-messages.ts'
+import type { SenderVerdict } from '../windows/index.ts'
 import type { ContextFactory, ProcedureContext } from './procedure-context.ts'
-import type { SenderVerdict } from './validate-sender.ts'
 
 export interface ProcedureAdapterOptions {
   messages: Pick<Messages, 'on'>
   router: AnyTRPCRouter
   createContext: ContextFactory
   validateSender: (sender: Sender) => SenderVerdict
-  onSenderRejected: (reason: string) => void
+  onSenderRejected: () => void
   /** Told of every failure, also of those whose text the page never sees. */
   onError: (error: Error, path: string) => void
 }
@@ -41,7 +41,7 @@ export function attachProcedureAdapter(options: ProcedureAdapterOptions): () => 
   const stopListening = options.messages.on(PROCEDURE_CHANNEL, (sender, message) => {
     const verdict = options.validateSender(sender)
     if (!verdict.ok) {
-      options.onSenderRejected(verdict.reason)
+      options.onSenderRejected()
       return
     }
     if (!isClientMessage(message)) return

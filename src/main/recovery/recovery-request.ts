@@ -16,11 +16,13 @@ export interface RecoveryRequest {
   code: BootFailureCode
   paths: PathResolver
   /** Absent when the start failed before it was opened. */
-  ledger?: BootLedger
+  ledger: BootLedger | undefined
   /** Its cause is what stopped the phase. */
   error: Error
   /** Whether going on with read-only databases is on offer. */
   degradable: boolean
+  /** Whether the data folder may be renamed. */
+  canSetAside: boolean
 }
 
 export function canRollBack({ ledger }: RecoveryRequest): boolean {

@@ -14,7 +14,15 @@ beforeEach(() => {
   const paths = new PathResolver(join(folder, 'Orvo'), 'stable')
   mkdirSync(paths.root)
   const error = new Error('boot failed', { cause: new Error('file is not a database') })
-  request = { phase: 'db-open', code: 'db-corrupt', paths, error, degradable: true }
+  request = {
+    phase: 'db-open',
+    code: 'db-corrupt',
+    paths,
+    ledger: undefined,
+    error,
+    degradable: true,
+    canSetAside: true,
+  }
 })
 afterEach(() => {
   vi.restoreAllMocks()

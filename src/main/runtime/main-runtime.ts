@@ -61,6 +61,7 @@ export class MainRuntime {
   readonly #client: AgentdClient
   readonly #supervisor: UtilityAgentdSupervisor
   #started: Promise<void> | undefined
+  #purge = () => {}
 
   constructor(options: MainRuntimeOptions) {
     const { paths, db, settings, secrets, updates, utility, notices, window, agentdModule, appInfo } = options
@@ -149,6 +150,14 @@ export class MainRuntime {
         installNow: () => this.updater.installNow(),
         onState: listener => this.updater.watch(listener),
       },
+      data: {
+        ...defaults.data,
+        purgeAll: async () => {
+          // The page hears the answer before it is gone.
+          setTimeout(() => this.#purge(), 0)
+          return { started: true, remoteDeleted: true }
+        },
+      },
     }
   }
 
@@ -156,6 +165,11 @@ export class MainRuntime {
   start(): Promise<void> {
     this.#started ??= this.#run()
     return this.#started
+  }
+
+  /** Who deletes the local data, for a person who wants all of it gone. */
+  onPurgeRequested(purge: () => void): void {
+    this.#purge = purge
   }
 
   async retryRuntimeStart(): Promise<RuntimeHealth> {

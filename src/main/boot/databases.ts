@@ -1,0 +1,103 @@
+import {
+  APP_MIGRATIONS,
+  closeDb,
+  type DbHandle,
+  ENTITY_MIGRATIONS,
+  type EntityStores,
+  type MigrationResult,
+  openDb,
+  runMigrations,
+} from '../db/index.ts'
+import { createLogger, MAIN_EVENTS } from '../log/index.ts'
+import type { PathResolver } from '../paths/index.ts'
+import { enterDegradedMode } from '../recovery/index.ts'
+import { BootFailure, type PhaseRunner } from './phase-runner.ts'
+
+const APP_CHAIN = { migrations: APP_MIGRATIONS, ledgerTable: 'schema_migrations' }
+const ENTITY_CHAIN = { migrations: ENTITY_MIGRATIONS, ledgerTable: 'entity_schema_migrations' }
+
+const log = createLogger('boot')
+
+/**
+ * Opens the databases and brings them up to date. Where that fails, `recover` asks the person, and settles only when
+ * they want to go on with what can still be read.
+ */
+export async function bootDatabases(
+  phases: PhaseRunner,
+  paths: PathResolver,
+  recover: (failure: BootFailure) => Promise<void>,
+): Promise<EntityStores> {
+  const degradable = true
+  let db: EntityStores | undefined
+  try {
+    const opened = await phases.run('db-open', 'db-corrupt', () => openDatabases(paths), { degradable })
+    db = opened
+    const migrated = () => migrateDatabases(opened, paths)
+    return await phases.run('db-migrate', 'db-migration-failed', migrated, { degradable })
+  } catch (failure) {
+    if (!(failure instanceof BootFailure && failure.degradable)) throw failure
+    await recover(failure)
+    if (db) closeDatabases(db)
+    return phases.run(failure.phase, failure.code, () => openDatabases(paths, { readOnly: true }))
+  }
+}
+
+export function closeDatabases({ app, entities }: EntityStores): void {
+  closeDb(app)
+  closeDb(entities)
+}
+
+function openDatabases({ appDb, entitiesDb }: PathResolver, { readOnly = false } = {}): EntityStores {
+  const app = openChecked(appDb, APP_CHAIN.ledgerTable, readOnly)
+  try {
+    return { app, entities: openChecked(entitiesDb, ENTITY_CHAIN.ledgerTable, readOnly) }
+  } catch (error) {
+    closeDb(app)
+    throw error
+  }
+}
+
+/** SQLite opens any file, and finds out what it is when it reads. */
+function openChecked(path: string, ledgerTable: string, readOnly: boolean): DbHandle {
+  const db = openDb({ path, readOnly })
+  try {
+    // A new database is empty; one that is only read from must have something to read.
+    db.all(`SELECT 1 FROM ${readOnly ? ledgerTable : 'sqlite_schema'}`)
+    return db
+  } catch (error) {
+    closeDb(db)
+    throw error
+  }
+}
+
+/** Answers the databases as they can be used from now on. */
+function migrateDatabases(db: EntityStores, paths: PathResolver): EntityStores {
+  const backupsDir = paths.backups
+  const app = refuseForeign(runMigrations({ db: db.app, ...APP_CHAIN, backupsDir }))
+  const entities = refuseForeign(runMigrations({ db: db.entities, ...ENTITY_CHAIN, backupsDir }))
+  const restored = app.restoredFrom ?? entities.restoredFrom ?? null
+  log.info(MAIN_EVENTS.bootPhaseOk, {
+    phase: 'db-migrate',
+    appApplied: app.applied.length,
+    entityApplied: entities.applied.length,
+    restored,
+  })
+  const failed = [app, entities].filter(result => result.degradedReadOnly)
+  if (failed.length === 0) return db
+
+  for (const { error } of failed) log.error('boot.migration_failed', new Error(error))
+  closeDatabases(db)
+  try {
+    const readable = openDatabases(paths, { readOnly: true })
+    enterDegradedMode(restored ? 'restored-from-backup' : 'migration-failed')
+    return readable
+  } catch (error) {
+    // Not to be offered once more.
+    throw new BootFailure('db-migrate', 'db-migration-failed', error)
+  }
+}
+
+function refuseForeign(result: MigrationResult): MigrationResult {
+  if (!result.writtenByAnotherBuild) return result
+  throw new BootFailure('db-migrate', 'db-schema-unknown', new Error(result.error))
+}

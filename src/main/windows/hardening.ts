@@ -1,0 +1,53 @@
+import type { App, Outside, Page, PermissionAsk } from '../../platform/contract.ts'
+import { createLogger, MAIN_EVENTS } from '../log/index.ts'
+import { classifyExternal } from './external-address.ts'
+import type { WindowRegistry } from './window-registry.ts'
+
+export interface Hardening {
+  surfaces: WindowRegistry
+  isAppUrl: (url: string) => boolean
+  openUrl: Outside['openUrl']
+}
+
+const log = createLogger('security')
+
+/**
+ * Keeps every page, from before it loads anything, to the interface's own addresses. The task browser then sets rules
+ * of its own for its tabs, which take the place of these.
+ */
+export function hardenApp(app: Pick<App, 'on'>, hardening: Hardening): () => void {
+  return app.on('page-made', ({ page }) => hardenWebContents(page, hardening))
+}
+
+function hardenWebContents(page: Page, { surfaces, isAppUrl, openUrl }: Hardening): void {
+  /** Answers why not, when the address may not open in the person's browser. */
+  const openOutside = (address: string) => {
+    const verdict = classifyExternal(address)
+    if (!verdict.ok) return verdict.reason
+    log.info(MAIN_EVENTS.securityExternalOpened, { host: verdict.host })
+    openUrl(verdict.url).catch(() => {}) // A machine without a browser; the shell layer logs it.
+    return undefined
+  }
+  page.setNewWindowRule(url => {
+    const reason = openOutside(url)
+    if (reason) log.warn(MAIN_EVENTS.securityWindowOpenDenied, { reason, url })
+  })
+  page.setNavigationRule(({ url, top }) => {
+    if (isAppUrl(url)) return true
+    const where = top ? { kind: surfaces.kindOf(page) ?? null } : { frame: true }
+    log.warn(MAIN_EVENTS.securityNavigationBlocked, { url, ...where })
+    if (top) openOutside(url)
+    return false
+  })
+  page.profile.setPermissionRule(ask => {
+    const granted = isAppUrl(ask.url) && asksNoMoreThanSound(ask)
+    if (!granted) {
+      log.warn(MAIN_EVENTS.securityPermissionDenied, { permission: ask.permission, url: ask.url })
+    }
+    return granted
+  })
+}
+
+function asksNoMoreThanSound({ permission, media }: PermissionAsk): boolean {
+  return permission !== 'media' || (media.length > 0 && media.every(kind => kind === 'audio'))
+}

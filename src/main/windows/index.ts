@@ -1,0 +1,7 @@
+export { appAddressTest } from './app-address.ts'
+export { resolveE2EWindowMode } from './e2e-window-mode.ts'
+export { type HandleInvoke, invokeGuard } from './handle-invoke.ts'
+export { hardenApp } from './hardening.ts'
+export { createMainWindow, showExistingMainWindow } from './main-window.ts'
+export { type SenderVerdict, senderTest, type ValidateSender } from './validate-sender.ts'
+export { WindowRegistry } from './window-registry.ts'

@@ -1,0 +1,105 @@
+import type { Bounds, Window, WindowOptions, Windows } from '../../platform/contract.ts'
+import { createLogger, MAIN_EVENTS } from '../log/index.ts'
+import type { SettingsDocument } from '../settings/index.ts'
+import { resolveE2EWindowMode } from './e2e-window-mode.ts'
+import type { WindowRegistry } from './window-registry.ts'
+
+const MIN_WIDTH = 880
+const MIN_HEIGHT = 600
+const TRAFFIC_LIGHT_POSITION = { x: 12, y: 14 }
+const TRANSPARENT_BACKGROUND = '#00000000'
+const OPAQUE_TEST_BACKGROUND = '#808080'
+const FULL_SCREEN_CHANGED_CHANNEL = 'app:full-screen-changed'
+
+const isMac = process.platform === 'darwin'
+const log = createLogger('window.main')
+
+export interface MainWindowOptions {
+  /** The script that gives the page its way to us. */
+  bridge: string
+  developerTools: boolean
+  /** Where the person left it; without a place the system finds one. */
+  bounds: Pick<SettingsDocument['window'], 'width' | 'height' | 'x' | 'y'>
+  onBoundsChanged: (bounds: Bounds) => void
+  /** Whether to leave the focus where it is. */
+  inactive: boolean
+  /** Until then a Mac's window is only put away. */
+  isQuitting: () => boolean
+}
+
+/** Opens the window, still empty. It shows itself once its page has drawn something. */
+export async function createMainWindow(
+  windows: Windows,
+  surfaces: WindowRegistry,
+  { bridge, developerTools, bounds, onBoundsChanged, inactive, isQuitting }: MainWindowOptions,
+): Promise<Window> {
+  const startedAt = Date.now()
+  const { width, height, x, y } = bounds
+  const look = mainWindowLook(process.env.ORVO_OPAQUE_CHROME === '1')
+  const window = await windows.open({
+    bridge,
+    developerTools,
+    width,
+    height,
+    ...(x !== null && y !== null && { x, y }),
+    minWidth: MIN_WIDTH,
+    minHeight: MIN_HEIGHT,
+    look,
+  })
+  surfaces.registerWindow('main', window)
+  log.info(MAIN_EVENTS.windowCreated, { vibrancy: 'vibrancy' in look, width, height })
+
+  window.on('resized', onBoundsChanged)
+  window.on('moved', onBoundsChanged)
+  window.once('painted', () => {
+    const mode = resolveE2EWindowMode()
+    const focus = !(inactive || mode === 'inactive' || process.env.NODE_ENV === 'test')
+    if (mode !== 'hidden') window.show({ focus })
+    log.timing(MAIN_EVENTS.windowReadyToShow, startedAt, { visibility: mode === 'hidden' ? mode : 'shown' })
+  })
+  window.on('closing', close => {
+    if (!isMac || isQuitting()) return
+    close.prevent()
+    window.hide()
+    log.info(MAIN_EVENTS.windowClosedToTray)
+  })
+  installFullScreenBridge(window)
+  installNavigationLogging(window)
+  return window
+}
+
+/** Brings the window back from wherever it is. */
+export function showExistingMainWindow(surfaces: WindowRegistry): void {
+  const window = surfaces.main
+  if (window?.minimised) window.restore()
+  window?.show()
+}
+
+function mainWindowLook(opaque: boolean): WindowOptions['look'] {
+  return {
+    titleBar: isMac ? 'inset' : 'hidden',
+    ...(isMac && { buttons: TRAFFIC_LIGHT_POSITION }),
+    ...(isMac && !opaque && { vibrancy: 'menu' }),
+    background: opaque ? OPAQUE_TEST_BACKGROUND : TRANSPARENT_BACKGROUND,
+  }
+}
+
+function installFullScreenBridge(window: Window): void {
+  window.on('full-screen', ({ on }) => {
+    window.page.send(FULL_SCREEN_CHANGED_CHANNEL, on)
+    log.debug(MAIN_EVENTS.windowFullScreenChanged, { fullScreen: on })
+    if (on || !isMac) return
+    // The system puts them back to its own place.
+    window.placeButtons(TRAFFIC_LIGHT_POSITION)
+    log.debug(MAIN_EVENTS.windowTrafficLightReapplied)
+  })
+}
+
+function installNavigationLogging({ page }: Window): void {
+  page.on('load-failed', ({ top, code, url }) => {
+    if (top) log.error(MAIN_EVENTS.windowLoadFailed, undefined, { errorCode: code, url })
+  })
+  page.on('gone', ({ reason, exitCode }) => {
+    log.error(MAIN_EVENTS.windowRenderGone, undefined, { reason, exitCode })
+  })
+}

@@ -33,7 +33,7 @@ const approvals = new Approvals({
 
 let fromDaemon = (_line: string) => {}
 new AgentdClient({
-  handlers: hostHandlers({ db, approvals: approvals.bridge }),
+  handlers: hostHandlers({ db, approvals: approvals.bridge, requestModel: () => ({ streamId: '' }) }),
   capabilities: { ...CLIENT_CAPABILITIES, modelProxy: false, dynamicTools: false },
 }).attach({
   onLine(listener) {

@@ -55,6 +55,7 @@ const library = new Anthropic({ apiKey: 'key', baseURL: baseUrl, maxRetries: 0, 
 await compare({
   what: `relaying ${EVENTS} events of a model's answer, against reading them with the client library`,
   target: { times: 1.5 },
+  rounds: 21,
   async ours() {
     const started = performance.now()
     await new Promise<void>(resolve => {

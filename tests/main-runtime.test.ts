@@ -1,8 +1,9 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { commandRequest } from '../src/main/agent/approvals/command-request.fixture.ts'
+import { getThread, usageWindow } from '../src/main/db/index.ts'
 import { startTestTask, testDatabases } from '../src/main/db/test-databases.ts'
 import { PathResolver, prepareUserData } from '../src/main/paths/index.ts'
 import { MainRuntime } from '../src/main/runtime/main-runtime.ts'
@@ -10,6 +11,8 @@ import { SettingsStore } from '../src/main/settings/index.ts'
 import { fakePlatform } from '../src/platform/fake.ts'
 import { type UtilityHost, utilityHost } from '../src/platform/node/utility.ts'
 import type { AppInfo, RuntimeHealth } from '../src/shared/application.ts'
+import { startAccountService } from './harness/account-service.ts'
+import { say } from './harness/model-script.ts'
 
 let folder: string
 let utility: UtilityHost
@@ -61,7 +64,7 @@ async function startWith(daemon: string) {
   })
   const seen: RuntimeHealth[] = []
   runtime.services.system.onRuntimeHealth(health => seen.push(health))
-  return { runtime, seen }
+  return { runtime, seen, db }
 }
 
 test('a first try that fails ends up as a good start once the daemon is back', async () => {
@@ -103,4 +106,36 @@ process.on('message', text => {
   await runtime.stop()
   expect(readFileSync(heard, 'utf8')).toBe('initialize initialized hold shutdown ')
   expect(await approvals.pending()).toMatchObject([{ held: true }])
+})
+
+test('who has signed in can have the model answer the daemon, and finds what it cost', async () => {
+  const service = await startAccountService()
+  onTestFinished(service.end)
+  vi.stubEnv('ORVO_ACCOUNT_ORIGIN', service.origin)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  service.model([say('Hello there.')])
+  const heard = join(folder, 'heard')
+  const { runtime, db } = await startWith(`
+import { appendFileSync } from 'node:fs'
+const send = message => process.send(JSON.stringify({ jsonrpc: '2.0', ...message }))
+process.on('message', text => {
+  for (const frame of text.split('\\n').map(line => JSON.parse(line))) {
+    const { id, method, params } = frame
+    if (method?.startsWith('model/')) appendFileSync('${heard}', (params.event?.delta?.text ?? '') + (params.event ? '' : method))
+    if (method === 'shutdown') process.exit()
+    if (id && method) send({ id, result: { protocolVersion: '2.0' } })
+    const body = { messages: [{ role: 'user', content: [{ type: 'text', text: 'Hi.' }] }] }
+    const request = { threadId: 'thread of a', turnId: 'turn', stream: true, body }
+    if (method === 'initialized') send({ id: 1, method: 'model/request', params: request })
+  }
+})`)
+  const { account } = runtime.services
+  const handle = await account.requestSignIn('ada@example.com')
+  service.openMail()
+  expect(await account.pollSignIn(handle)).toMatchObject({ state: 'approved' })
+  await runtime.start()
+  await vi.waitFor(() => expect(readFileSync(heard, 'utf8')).toBe('Hello there.model/stream/end'), 10_000)
+  await runtime.stop()
+  expect(usageWindow(db.app, 0, Date.now() + 1).included).toMatchObject({ requests: 1, outputTokens: 50 })
+  expect(getThread(db.app, 'thread of a')).toMatchObject({ totalCostMicroUsd: 1750 })
 })

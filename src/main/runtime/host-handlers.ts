@@ -7,16 +7,18 @@ import { appendDaemonAudit } from './daemon-audit.ts'
 export interface HostServices {
   db: DbHandle
   approvals: ApprovalBridge
+  requestModel: NonNullable<HostHandlers['model/request']>
 }
 
 /** What the daemon may ask of us. Whatever has no owner yet refuses. */
-export const hostHandlers = ({ db, approvals }: HostServices): HostHandlers => ({
+export const hostHandlers = ({ db, approvals, requestModel }: HostServices): HostHandlers => ({
   'audit/append': entry => appendDaemonAudit(db, entry),
   'browser/requestTakeover': () => refuse('The task browser is not available yet.'),
   'item/commandExecution/requestApproval': approvals.requestCommandApproval,
   'item/fileChange/requestApproval': approvals.requestFileChangeApproval,
   'item/network/requestApproval': approvals.requestNetworkApproval,
   'item/tool/requestUserInput': () => refuse('Interactive tool input is not enabled.'),
+  'model/request': requestModel,
 })
 
 function refuse(reason: string): never {

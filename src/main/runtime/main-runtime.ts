@@ -9,7 +9,6 @@ import { AgentdClient, type AgentLog } from '../agent/agentd-client.ts'
 import { buildAgentdEnv } from '../agent/agentd-environment.ts'
 import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../agent/agentd-supervisor.ts'
 import { DesktopNotifier } from '../agent/desktop-notifier.ts'
-import { AnthropicClient } from '../agent/model/anthropic-client.ts'
 import { type DbHandle, type EntityStores, listQueuedThreadIds, tasksOfThreads } from '../db/index.ts'
 import { createServicesStub } from '../ipc/defaults/default-services.ts'
 import type { Auth } from '../ipc/procedure-context.ts'
@@ -22,6 +21,7 @@ import { Approvals } from './approvals.ts'
 import { Credentials } from './credentials.ts'
 import { hostHandlers } from './host-handlers.ts'
 import { localTelemetry } from './local-telemetry.ts'
+import { ModelAccess } from './model-access.ts'
 import { RuntimeHealthState } from './runtime-health.ts'
 
 export interface MainRuntimeOptions {
@@ -59,6 +59,7 @@ export class MainRuntime {
   readonly #approvals: Approvals
   readonly #credentials: Credentials
   readonly #client: AgentdClient
+  readonly #model: ModelAccess
   readonly #supervisor: UtilityAgentdSupervisor
   #started: Promise<void> | undefined
   #purge = () => {}
@@ -92,18 +93,29 @@ export class MainRuntime {
     this.#credentials = new Credentials({ folder: paths.root, secrets, env: process.env })
     this.auth = this.#credentials.auth
     this.#client = new AgentdClient({
-      handlers: hostHandlers({ db: db.app, approvals: this.#approvals.bridge }),
+      handlers: hostHandlers({
+        db: db.app,
+        approvals: this.#approvals.bridge,
+        requestModel: request => this.#model.proxy.handleModelRequest(request),
+      }),
       // Only what is served: the daemon asks for nothing that was not declared.
       capabilities: {
         dynamicTools: false,
-        // Nothing may run on an answer that cannot be written down.
+        // Nothing may run on an answer that cannot be written down, the guardian's included.
         approvals: db.app.readOnly ? 'none' : 'client',
+        guardian: !db.app.readOnly,
         fileWatch: false,
-        modelProxy: false,
-        guardian: false,
+        modelProxy: true,
       },
       clientInfo: { name: BRAND.name, version: appInfo().version },
       log: logTo('agentd.rpc'),
+    })
+    this.#model = new ModelAccess({
+      db: db.app,
+      credentials: this.#credentials.forModel,
+      notifier: this.#client,
+      env: process.env,
+      logTo,
     })
     this.#supervisor = new UtilityAgentdSupervisor({
       utility,
@@ -128,13 +140,13 @@ export class MainRuntime {
     this.#client.on('turn/completed', ({ turn }) => {
       this.#supervisor.noteTurnEnded(turn.threadId)
       this.#approvals.endTurn(turn)
+      this.#model.endTurn(turn.id)
     })
     if (!db.app.readOnly) this.#approvals.restore(this.#threadToConversation.keys())
-    const model = new AnthropicClient({ credentials: this.#credentials.forModel, log: logTo('model.event') })
     const defaults = createServicesStub()
     this.services = {
       ...defaults,
-      ...this.#credentials.services(model),
+      ...this.#credentials.services(this.#model.client),
       system: {
         ...defaults.system,
         info: async () => appInfo(),
@@ -190,6 +202,7 @@ export class MainRuntime {
   async stop(): Promise<void> {
     this.updater.stop()
     this.#approvals.bridge.holdAllPending()
+    this.#model.proxy.cancelAll()
     // The daemon has to hear each answer before it is told to end.
     await nextRound()
     await this.#supervisor.stop()
@@ -230,7 +243,10 @@ export class MainRuntime {
       // The next daemon tries again before it serves anything.
       log.error('agentd.reap_failed', error)
     }
-    for (const { threadId } of interrupted) this.#approvals.bridge.holdThreadPending(threadId, 'crash')
+    for (const { threadId } of interrupted) {
+      this.#model.proxy.cancelThread(threadId)
+      this.#approvals.bridge.holdThreadPending(threadId, 'crash')
+    }
   }
 }
 

@@ -80,7 +80,7 @@ export class AnthropicClient {
     this.#options = { credentials, log, requestTimeoutMs, maxRetries, baseBackoffMs, maxBackoffMs, sleep }
   }
 
-  /** The next request asks for its credential as if it were the first. */
+  /** Forgets the key that was last used. The next request asks for its own, as every one does. */
   invalidateCredential(): void {
     this.#library = undefined
   }

@@ -113,7 +113,8 @@ export class ApprovalBridge {
   resolve(response: ApprovalResponse): AnswerReceipt {
     const { requestId, decision, reason, confirmationToken } = response
     const { log } = this.#options
-    if (this.#held.has(requestId)) return this.#held.answer(response)
+    const receipt = this.#held.answer(response)
+    if (receipt) return receipt
     const card = this.#live.get(requestId)?.card
     if (!card) {
       log({ event: 'approval_stale_decision', requestId })

@@ -51,10 +51,6 @@ export class HeldApprovals {
     this.#grants = grants
   }
 
-  has(requestId: string): boolean {
-    return this.#held.has(requestId)
-  }
-
   /** Answers "hold" only once the card is written down, and "deny" when it cannot be. */
   hold(live: PresentedApproval, reason: HoldReason): ApprovalDecision {
     const { requestId, threadId } = live
@@ -80,12 +76,15 @@ export class HeldApprovals {
     }
   }
 
-  /** Takes the person's answer. The store settles each card once, whoever else answers or ends it. */
-  answer(response: ApprovalResponse): AnswerReceipt {
+  /**
+   * Takes the person's answer, if it is to a held card. The store settles each card once, whoever else answers or
+   * ends it.
+   */
+  answer(response: ApprovalResponse): AnswerReceipt | undefined {
     const { db, log, resume } = this.#options
     const { requestId, decision } = response
     const held = this.#held.get(requestId)
-    if (!held) return refused('that request has already been answered')
+    if (!held) return undefined
     const { card, expiresAt } = held
     if (response.fingerprint !== card.fingerprint) {
       log({ event: 'approval_fingerprint_mismatch', requestId })
@@ -106,8 +105,8 @@ export class HeldApprovals {
     if (!settled) return refused('that request has already been answered')
 
     if (approved) {
-      if (decision === 'allow_task' && card.grantOffer)
-        this.#grants.allowForTask(card.threadId, card.grantOffer)
+      const offer = decision === 'allow_task' ? card.grantOffer : null
+      if (offer) this.#grants.allowForTask(card.threadId, offer)
       recordDecision(db, card, { decision: 'allow_once', source: 'person', reason })
       this.#grants.allowOnce(card)
     } else {

@@ -4,7 +4,7 @@ import type { BrowserApprovalRequest, ConnectorApprovalRequest } from './approva
 
 const fingerprintOf = (parts: readonly (string | number)[]): string => hash('sha256', parts.join('\u0001'))
 
-export function normalizeHost(host: string): string {
+function normalizeHost(host: string): string {
   return host.normalize('NFC').trim().toLowerCase().replace(/\.$/, '')
 }
 

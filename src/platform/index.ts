@@ -50,6 +50,6 @@ export const platform: Platform = {
   power: watchPower(),
   secrets: sealing(where.secretKey === null ? keychain() : keyFile(where.secretKey)),
   utility,
-  updates: updates(),
+  updates: updates({ build, env: process.env, cache: where.cache, quit: () => app.quit() }),
   setLog,
 }

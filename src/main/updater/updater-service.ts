@@ -253,7 +253,7 @@ export class UpdaterService {
 
   /** Work that ended makes the restart possible again. */
   #refreshBusy(): void {
-    if (!isWaiting(this.#state)) return
+    if (this.#disposed || !isWaiting(this.#state)) return
     const { busy, reason } = this.#options.busy()
     this.#set({ ...this.#state, phase: busy ? this.#state.phase : 'downloaded', busyReason: reason })
   }

@@ -55,7 +55,6 @@ const library = new Anthropic({ apiKey: 'key', baseURL: baseUrl, maxRetries: 0, 
 await compare({
   what: `relaying ${EVENTS} events of a model's answer, against reading them with the client library`,
   target: { times: 1.5 },
-  rounds: 21,
   async ours() {
     const started = performance.now()
     await new Promise<void>(resolve => {
@@ -66,7 +65,10 @@ await compare({
   },
   async baseline() {
     const started = performance.now()
-    await library.beta.messages.stream({ ...body, stream: true }).finalMessage()
+    const stream = library.beta.messages.stream({ ...body, stream: true })
+    let events = 0
+    for await (const event of stream) if (event.type === 'content_block_delta') events++
+    if (events < EVENTS) throw new Error(`It read only ${events} events.`)
     return performance.now() - started
   },
 })

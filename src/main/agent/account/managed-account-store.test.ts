@@ -104,6 +104,17 @@ test.each<[string, Answer]>([
   await expect(open().requestSignIn(EMAIL)).rejects.toThrow(sentence)
 })
 
+test('an approval that breaks off quotes nothing of its session', async () => {
+  const store = open()
+  const handle = await store.requestSignIn(EMAIL)
+  service.answerOnce('POST /api/auth/poll', response =>
+    response.end('{"state":"approved","sessionToken":"tok'),
+  )
+  await expect(store.pollSignIn(handle)).rejects.toThrow(
+    /^The account service returned an unexpected response.$/,
+  )
+})
+
 test('a session follows no redirect to a stranger', async () => {
   const stranger = await startAccountService()
   const store = await signedIn()

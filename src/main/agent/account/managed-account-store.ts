@@ -86,15 +86,14 @@ export class ManagedAccountStore implements CredentialProvider {
       throw new Error(data?.error.message || 'Sign-in could not be started. Try again in a moment.')
     }
     const { data: handle } = startedSignIn.safeParse(answer)
-    if (!handle) throw new Error('The account service returned an unexpected response.')
-    return handle
+    return handle ?? unexpected()
   }
 
   /** Asks whether the link was opened, and keeps the session that comes with it. */
   async pollSignIn({ requestId, pollSecret }: SignInHandle): Promise<SignInPoll> {
     const response = await this.#call('/api/auth/poll', posting({ requestId, pollSecret }))
     if (!response.ok) return { state: 'expired' }
-    const answer = polledSignIn.parse(await response.json())
+    const answer = polledSignIn.parse(await response.json().catch(unexpected))
     if (answer.state !== 'approved') return answer
     const { sessionToken: token, email } = answer
     await this.#file.change(async () => {
@@ -190,6 +189,11 @@ export class ManagedAccountStore implements CredentialProvider {
       throw new Error('The account service could not be reached.', { cause })
     }
   }
+}
+
+/** What a parser says would quote the answer, and with it the session. */
+function unexpected(): never {
+  throw new Error('The account service returned an unexpected response.')
 }
 
 const posting = (body: object): ServiceRequest => ({ method: 'POST', body: JSON.stringify(body) })

@@ -138,6 +138,15 @@ test('no key goes to another host', async () => {
   expect(visits).toEqual([])
 })
 
+test('a key that the service says back is told to nobody', async () => {
+  const { ask, client, credentials, apiKey, log } = connect()
+  service.model(fails(401, `Unknown: ${apiKey}`))
+  service.answerOnce('GET /v1/models', fails(401, `Unknown: ${apiKey}`))
+  const told = JSON.stringify([await ask(), await client.validateCredential(credentials), log.mock.calls])
+  expect(told).toContain('Unknown')
+  expect(told).not.toContain(apiKey)
+})
+
 test('a credential is asked for at every request', async () => {
   const { client, credentials, ask } = connect()
   credentials.getCredential = async () => ({ apiKey: '', baseUrl: service.origin })

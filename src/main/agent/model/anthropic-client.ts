@@ -99,7 +99,7 @@ export class AnthropicClient {
       await newLibrary(credential, this.#options.requestTimeoutMs).models.list({ limit: 1 })
       return { ok: true }
     } catch (error) {
-      return { ok: false, message: classifyError(error).message }
+      return { ok: false, message: classifyError(error, credential.apiKey).message }
     }
   }
 
@@ -126,7 +126,7 @@ export class AnthropicClient {
         return resultOf(await stream.finalMessage())
       } catch (error) {
         if (signal.aborted) return { kind: 'aborted' }
-        const { retryAfterMs, ...failure } = classifyError(error)
+        const { retryAfterMs, ...failure } = classifyError(error, credential.apiKey)
         const { status, retryable, message } = failure
         log({ event: 'model_request_failed', threadId, turnId, status, attempt, retryable, message })
         const delay = retryAfterMs ?? this.#backoffMs(attempt)

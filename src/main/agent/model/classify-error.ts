@@ -14,12 +14,12 @@ export interface ErrorDecision {
 /** Conflicts and limits pass; whatever else the provider refuses, it would refuse again. */
 const PASSING_STATUSES = [408, 409, 429]
 
-export function classifyError(error: unknown): ErrorDecision {
+export function classifyError(error: unknown, apiKey: string): ErrorDecision {
   if (!(error instanceof Error)) {
     return { retryable: false, retryAfterMs: null, message: 'unknown provider error' }
   }
-  // The provider's message may repeat what it was sent.
-  const message = redactForLog(error.message)
+  // The provider's message may repeat what it was sent, and an account's session looks like no key that is known.
+  const message = redactForLog(error.message.replaceAll(apiKey, '[redacted]'))
   if (!(error instanceof APIError)) return { retryable: false, retryAfterMs: null, message }
   const { status, headers, requestID } = error
   return {

@@ -1,0 +1,94 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import type { PageBridge } from '../src/shared/page-bridge.ts'
+import type { ProcedureType, ServerMessage } from '../src/shared/procedure-messages.ts'
+import { fails, startAccountService } from './harness/account-service.ts'
+import { type Orvo, startOrvo } from './harness/orvo.ts'
+
+declare const api: PageBridge
+
+// They look like no key that the log would know and hide.
+const KEYS = {
+  provider: 'the/providers/key/of/the/person',
+  voice: 'the/voice/key/of/the/person',
+  replaced: 'another/key/that/was/pasted/later',
+}
+
+/** Calls a procedure from the page and answers all that the page heard of it. */
+const call = ({ page }: Orvo, type: ProcedureType, path: string, json?: object) =>
+  page.evaluate(
+    ({ type, path, json }) =>
+      new Promise<ServerMessage[]>(resolve => {
+        const heard: ServerMessage[] = []
+        // Ids below 0 are free: the interface counts its own requests from 1.
+        const id = -Math.ceil(Math.random() * 1e9)
+        const stop = api.procedures.onMessage(message => {
+          if (message.id !== id) return
+          heard.push(message)
+          if (message.kind !== 'complete' && message.kind !== 'error') return
+          stop()
+          resolve(heard)
+        })
+        api.procedures.send({ kind: 'op', id, type, path, input: json ? { json } : null })
+      }),
+    { type, path, json },
+  )
+
+test('keys and sessions stay in their sealed files', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+  const service = await startAccountService()
+  onTestFinished(service.end)
+  const env = {
+    ANTHROPIC_API_KEY: KEYS.provider,
+    OPENAI_API_KEY: KEYS.voice,
+    ORVO_ACCOUNT_ORIGIN: service.origin,
+  }
+  const orvo = await startOrvo({ home, env })
+  onTestFinished(orvo.end)
+  await orvo.page.getByText('Ready').waitFor()
+
+  const heard: ServerMessage[] = []
+  const ask = async (type: ProcedureType, path: string, json?: object) => {
+    const messages = await call(orvo, type, path, json)
+    heard.push(...messages)
+    const [first] = messages
+    return first?.kind === 'data' ? (first.data as { json: Record<string, unknown> }).json : first
+  }
+  expect(await ask('query', 'auth.byoKey.status')).toMatchObject({ state: 'ready', canRunTurns: true })
+  expect(await ask('query', 'audio.status')).toMatchObject({ state: 'ready' })
+  expect(await ask('mutation', 'auth.byoKey.set', { apiKey: `${KEYS.replaced}\u200b` })).toMatchObject({
+    error: { message: 'That key contains a character that cannot be part of a key. Copy it again.' },
+  })
+  expect(await ask('mutation', 'auth.byoKey.set', { apiKey: KEYS.replaced })).toMatchObject({ ok: true })
+
+  const handle = await ask('mutation', 'account.requestSignIn', { email: 'person@example.org' })
+  service.openMail()
+  expect(await ask('mutation', 'account.pollSignIn', handle)).toMatchObject({ state: 'approved' })
+  expect(await ask('query', 'account.status')).toMatchObject({ state: 'signed-in' })
+  const session = String(service.seen.at(-1)?.headers['x-api-key'])
+  expect(session).toContain('session')
+  // A service that is out of order may say back what it was sent.
+  service.answerOnce('GET /api/account', fails(500, session))
+  await ask('mutation', 'account.refresh')
+
+  const running = execFileSync('ps', ['axeww', '-o', 'command='], { encoding: 'utf8', maxBuffer: 1e8 })
+  const printed = orvo.printed()
+  await orvo.quit()
+  for (const secret of [...Object.values(KEYS), session]) {
+    // What a program was started with stays visible: the keys must have gone to none but the first.
+    const holders = running.split('\n').filter(line => line.includes(secret))
+    expect(holders.filter(line => !line.startsWith('Orvo Dev '))).toEqual([])
+    expect(JSON.stringify(heard)).not.toContain(secret)
+    expect(printed).not.toContain(secret)
+    const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
+    expect(files.length).toBeGreaterThan(10)
+    const leaks = files
+      .map(file => join(file.parentPath, file.name))
+      .filter(path => readFileSync(path).includes(secret))
+    expect(leaks).toEqual([])
+  }
+})

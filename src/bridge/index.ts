@@ -24,6 +24,16 @@ const isWindowKind = (value: unknown): value is WindowKind => WINDOW_KINDS.some(
 const asked = new URLSearchParams(location.search).get('window')
 const windowKind = isWindowKind(asked) ? asked : 'main'
 
+/** Where links lead that come before the interface listens: it needs a moment to draw itself first. */
+const missed: { path: string }[] = []
+const navigators = new Set<(to: { path: string }) => void>()
+bridge.on(NAVIGATE_CHANNEL, payload => {
+  const path = (payload as { path?: unknown } | null)?.path
+  if (typeof path !== 'string' || !path.startsWith('/')) return
+  if (navigators.size === 0) missed.push({ path })
+  for (const navigate of navigators) navigate({ path })
+})
+
 const api: PageBridge = {
   procedures: {
     send(message) {
@@ -40,11 +50,11 @@ const api: PageBridge = {
     runtimeVersion: versions.runtime,
   },
   app: {
-    onNavigate: listener =>
-      bridge.on(NAVIGATE_CHANNEL, payload => {
-        const path = (payload as { path?: unknown } | null)?.path
-        if (typeof path === 'string' && path.startsWith('/')) listener({ path })
-      }),
+    onNavigate(listener) {
+      navigators.add(listener)
+      for (const to of missed.splice(0)) queueMicrotask(() => listener(to))
+      return () => navigators.delete(listener)
+    },
   },
   attachments: {
     async importDroppedFiles(conversationId, files) {

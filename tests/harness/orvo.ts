@@ -1,17 +1,18 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Page } from 'playwright-core'
 import { childEnvironment } from '../../src/node/child-environment.ts'
 
-export interface Orvo {
-  /** The interface. */
-  readonly page: Page
-  /** All pages of the engine: message boxes and file dialogs are pages too, at https://orvo/. */
+/** A started application, which may or may not come to show something. */
+export interface OrvoProcess {
+  /** All its pages: message boxes and file dialogs are pages too, at https://orvo/. */
   pages(): Page[]
+  /** Waits for a page whose address begins so. */
+  pageAt(address: string): Promise<Page>
   /** The data folder. */
   readonly root: string
   readonly pid: number
@@ -25,26 +26,47 @@ export interface Orvo {
   end(): Promise<void>
 }
 
+export interface Orvo extends OrvoProcess {
+  /** The interface. */
+  readonly page: Page
+}
+
 export interface StartOptions {
   /** A home folder that outlives the application, for tests that start it again. Its maker removes it. */
   home?: string
   env?: Record<string, string>
   args?: string[]
+  /** The application's folder; the repository's own build without it. */
+  program?: string
 }
 
+export const INTERFACE = 'https://app/'
+const REPOSITORY = join(import.meta.dirname, '../..')
 const PATIENCE_MS = 60_000
 
 /**
  * Starts the built application without a window, in a home folder of its own, and waits for its interface.
  * Follow it with `onTestFinished(orvo.end)` or `afterAll(orvo.end)`.
  */
-export async function startOrvo({ home, env = {}, args = [] }: StartOptions = {}): Promise<Orvo> {
+export async function startOrvo(options: StartOptions = {}): Promise<Orvo> {
+  const orvo = launchOrvo(options)
+  try {
+    return { ...orvo, page: await orvo.pageAt(INTERFACE) }
+  } catch (error) {
+    await orvo.quit()
+    throw error
+  }
+}
+
+/** The same for an application that is to show something else, or nothing. */
+export function launchOrvo({ home, env = {}, args = [], program }: StartOptions = {}): OrvoProcess {
   const folder = home ?? mkdtempSync(join(tmpdir(), 'orvo-home-'))
   const root = join(folder, 'data')
-  const portFile = join(root, 'Partitions/orvo-app/DevToolsActivePort')
-  // Left by an earlier start in the same home, it names a port that is closed.
-  rmSync(portFile, { force: true })
-  const app = spawn(process.execPath, [join(import.meta.dirname, '../../dist/main/index.js'), ...args], {
+  mkdirSync(join(folder, 'tmp'), { recursive: true })
+  // Left by an earlier start in the same home, they name ports that are closed.
+  for (const file of portFiles(folder)) rmSync(file, { force: true })
+  const entry = join(program ?? REPOSITORY, 'dist/main/index.js')
+  const app = spawn(process.execPath, [entry, ...args], {
     env: { ...childEnvironment(), ...homeVariables(folder), ...HIDDEN, ORVO_USER_DATA: root, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
@@ -55,6 +77,7 @@ export async function startOrvo({ home, env = {}, args = [] }: StartOptions = {}
     })
   }
   const exited = once(app, 'exit').then(([code]): number | null => code)
+  const engines = enginesIn(folder)
 
   async function quit(): Promise<number | null> {
     app.kill('SIGTERM')
@@ -65,38 +88,70 @@ export async function startOrvo({ home, env = {}, args = [] }: StartOptions = {}
     return code
   }
 
-  /** Asks again and again until there is an answer. */
-  async function wait<T>(what: string, look: () => T | undefined): Promise<T> {
-    const end = Date.now() + PATIENCE_MS
-    const lives = () => app.exitCode === null && app.signalCode === null
-    while (Date.now() < end && lives()) {
-      const found = look()
-      if (found !== undefined) return found
-      await sleep(20)
+  return {
+    pages: engines.pages,
+    async pageAt(address) {
+      const lives = () => app.exitCode === null && app.signalCode === null
+      const page = await engines.pageAt(address, lives)
+      if (page) return page
+      throw new Error(`Orvo ${lives() ? 'runs' : 'ended'} without ${address}. It printed:\n${printed}`)
+    },
+    root,
+    pid: app.pid ?? 0,
+    printed: () => printed,
+    exited,
+    quit,
+    end: async () => void (await quit()),
+  }
+}
+
+/** The application that another one has started in its own place, in the same home folder. */
+export async function successorIn(home: string): Promise<{ page: Page; end: () => Promise<void> }> {
+  const page = await enginesIn(home).pageAt(INTERFACE, () => true)
+  if (!page) throw new Error('No application has started again.')
+  const session = await page.context().browser()?.newBrowserCDPSession()
+  const { processInfo = [] } = (await session?.send('SystemInfo.getProcessInfo')) ?? {}
+  const engine = processInfo.find(({ type }) => type === 'browser')?.id
+  const pid = Number(execFileSync('ps', ['-o', 'ppid=', '-p', String(engine)], { encoding: 'utf8' }))
+  return {
+    page,
+    async end() {
+      process.kill(pid, 'SIGTERM')
+      while (isRunning(pid)) await sleep(20)
+    },
+  }
+}
+
+/** The web engines that run in a home folder. Each tells its debug port in a file. */
+function enginesIn(home: string) {
+  const browsers = new Map<string, Browser>()
+  const pages = () =>
+    [...browsers.values()].flatMap(browser => browser.contexts().flatMap(context => context.pages()))
+
+  async function connectNew(): Promise<void> {
+    for (const file of portFiles(home)) {
+      const port = portIn(file)
+      if (!port || browsers.has(port)) continue
+      // Between its file and its port an engine needs a moment; an ended one leaves its file behind.
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+      if (!browser) continue
+      browsers.set(port, browser)
+      browser.on('disconnected', () => browsers.delete(port))
     }
-    throw new Error(`Orvo ${lives() ? 'runs' : 'ended'} without ${what}. It printed:\n${printed}`)
   }
 
-  try {
-    const port = await wait('a debug port', () => portIn(portFile))
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    const pages = () => browser.contexts().flatMap(context => context.pages())
-    const page = await wait('its interface', () =>
-      pages().find(page => page.url().startsWith('https://app/')),
-    )
-    return {
-      page,
-      pages,
-      root,
-      pid: app.pid ?? 0,
-      printed: () => printed,
-      exited,
-      quit,
-      end: async () => void (await quit()),
-    }
-  } catch (error) {
-    await quit()
-    throw error
+  return {
+    pages,
+    async pageAt(address: string, goOn: () => boolean): Promise<Page | undefined> {
+      const end = Date.now() + PATIENCE_MS
+      while (Date.now() < end && goOn()) {
+        await connectNew()
+        const page = pages().find(page => page.url().startsWith(address))
+        if (page) return page
+        await sleep(20)
+      }
+      return undefined
+    },
   }
 }
 
@@ -109,6 +164,23 @@ function homeVariables(home: string): Record<string, string> {
     XDG_CONFIG_HOME: join(home, 'config'),
     XDG_DATA_HOME: join(home, 'share'),
     XDG_CACHE_HOME: join(home, 'cache'),
+    TMPDIR: join(home, 'tmp'),
+  }
+}
+
+/** The main window's engine, and those that showed a box before it. */
+function portFiles(home: string): string[] {
+  const cache = join(home, 'cache/orvo')
+  const boxes = namesIn(cache).filter(name => name.startsWith('boxes-'))
+  const profiles = [join(home, 'data/Partitions/orvo-app'), ...boxes.map(name => join(cache, name))]
+  return profiles.map(profile => join(profile, 'DevToolsActivePort'))
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return [] // Not made yet.
   }
 }
 
@@ -117,5 +189,14 @@ function portIn(file: string): string | undefined {
     return /^(\d+)\n/.exec(readFileSync(file, 'utf8'))?.[1]
   } catch {
     return undefined // Not written yet.
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
   }
 }

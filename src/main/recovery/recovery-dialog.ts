@@ -24,10 +24,8 @@ export async function showRecoveryDialog(
   const rollBack = canRollBack(request)
   log.error(MAIN_EVENTS.recoveryShown, error, { phase, code, canRollBack: rollBack })
 
-  const ways: [RecoveryChoice | 'copy', string][] = [
-    ['quit', 'Quit'],
-    ['move-aside-and-relaunch', 'Set data aside and restart'],
-  ]
+  const ways: [RecoveryChoice | 'copy', string][] = [['quit', 'Quit']]
+  if (request.canSetAside) ways.push(['move-aside-and-relaunch', 'Set data aside and restart'])
   if (rollBack) ways.push(['roll-back', 'Reinstall the previous version'])
   if (request.degradable) ways.push(['continue-degraded', 'Open read-only'])
   ways.push(['copy', 'Copy diagnostics'])

@@ -3,11 +3,14 @@ import { canRollBack, type RecoveryRequest } from './recovery-request.ts'
 
 /** What the recovery dialog tells the person, and what each way out will do. */
 export function recoveryDetail(request: RecoveryRequest): string {
-  const paragraphs = [
-    describe(request),
-    `Setting your data aside renames the folder below instead of deleting it, so nothing is lost and you can hand it to support:\n${request.paths.root}`,
-    'Saved passwords and API keys in the system keychain are never touched by this step.',
-  ]
+  const { root } = request.paths
+  const paragraphs = [describe(request)]
+  if (request.canSetAside) {
+    paragraphs.push(
+      `Setting your data aside renames the folder below instead of deleting it, so nothing is lost and you can hand it to support:\n${root}`,
+      'Saved passwords and API keys in the system keychain are never touched by this step.',
+    )
+  } else paragraphs.push(`The folder is:\n${root}`)
   if (canRollBack(request)) {
     paragraphs.push(
       'This build has failed to start three times in a row, so you can also go back to the last version that worked. This machine will stop accepting the current build until a newer one ships.',

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,9 +13,9 @@ declare const api: PageBridge
 
 // They look like no key that the log would know and hide.
 const KEYS = {
-  provider: 'the/providers/key/of/the/person',
-  voice: 'the/voice/key/of/the/person',
-  replaced: 'another/key/that/was/pasted/later',
+  provider: `provider/${randomUUID()}`,
+  voice: `voice/${randomUUID()}`,
+  pasted: `pasted/${randomUUID()}`,
 }
 
 /** Calls a procedure from the page and answers all that the page heard of it. */
@@ -60,10 +61,10 @@ test('keys and sessions stay in their sealed files', async () => {
   }
   expect(await ask('query', 'auth.byoKey.status')).toMatchObject({ state: 'ready', canRunTurns: true })
   expect(await ask('query', 'audio.status')).toMatchObject({ state: 'ready' })
-  expect(await ask('mutation', 'auth.byoKey.set', { apiKey: `${KEYS.replaced}\u200b` })).toMatchObject({
+  expect(await ask('mutation', 'auth.byoKey.set', { apiKey: `${KEYS.pasted}\u200b` })).toMatchObject({
     error: { message: 'That key contains a character that cannot be part of a key. Copy it again.' },
   })
-  expect(await ask('mutation', 'auth.byoKey.set', { apiKey: KEYS.replaced })).toMatchObject({ ok: true })
+  expect(await ask('mutation', 'auth.byoKey.set', { apiKey: KEYS.pasted })).toMatchObject({ ok: true })
 
   const handle = await ask('mutation', 'account.requestSignIn', { email: 'person@example.org' })
   service.openMail()
@@ -75,13 +76,13 @@ test('keys and sessions stay in their sealed files', async () => {
   service.answerOnce('GET /api/account', fails(500, session))
   await ask('mutation', 'account.refresh')
 
-  const running = execFileSync('ps', ['axeww', '-o', 'command='], { encoding: 'utf8', maxBuffer: 1e8 })
+  const running = execFileSync('ps', ['axeww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 1e8 })
   const printed = orvo.printed()
   await orvo.quit()
   for (const secret of [...Object.values(KEYS), session]) {
     // What a program was started with stays visible: the keys must have gone to none but the first.
     const holders = running.split('\n').filter(line => line.includes(secret))
-    expect(holders.filter(line => !line.startsWith('Orvo Dev '))).toEqual([])
+    expect(holders.filter(line => Number.parseInt(line, 10) !== orvo.pid)).toEqual([])
     expect(JSON.stringify(heard)).not.toContain(secret)
     expect(printed).not.toContain(secret)
     const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())

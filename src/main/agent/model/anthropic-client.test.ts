@@ -43,6 +43,8 @@ function connect(options: Partial<AnthropicClientOptions> = {}) {
 }
 
 test('an answer arrives event by event, and is priced', async () => {
+  vi.stubEnv('ANTHROPIC_CUSTOM_HEADERS', 'X-Gateway: token')
+  onTestFinished(() => void vi.unstubAllEnvs())
   const { ask, events, apiKey } = connect()
   service.model(ANSWER)
   expect(await ask()).toMatchObject({
@@ -58,6 +60,7 @@ test('an answer arrives event by event, and is priced', async () => {
   const headers = service.seen.at(-1)?.headers
   expect(headers).toMatchObject({ 'x-api-key': apiKey, 'anthropic-beta': 'server-side-fallback-2026-07-01' })
   expect(headers).not.toHaveProperty('authorization')
+  expect(headers).not.toHaveProperty('x-gateway')
 })
 
 test('what failed before a word was said is tried again, when the provider wishes', async () => {

@@ -156,6 +156,8 @@ export class AnthropicClient {
 
 /** Whatever is left out here, the library would take from the environment. */
 function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: number): Anthropic {
+  // No option keeps these out. They are meant for a gateway, hold its tokens, and would replace the person's key.
+  delete process.env.ANTHROPIC_CUSTOM_HEADERS
   return new Anthropic({
     apiKey,
     baseURL: baseUrl ?? PROVIDER_ORIGIN,

@@ -1,0 +1,31 @@
+import type { Page } from 'playwright-core'
+import type { PageBridge } from '../../src/shared/page-bridge.ts'
+import type { ProcedureType, ServerMessage } from '../../src/shared/procedure-messages.ts'
+
+// What the function below finds in the page that runs it.
+declare const api: PageBridge
+
+/** Calls a procedure from the page, as the interface does, and answers all that the page heard of it. */
+export const call = (
+  page: Page,
+  type: ProcedureType,
+  path: string,
+  json?: object,
+): Promise<ServerMessage[]> =>
+  page.evaluate(
+    ({ type, path, json }) =>
+      new Promise<ServerMessage[]>(resolve => {
+        const heard: ServerMessage[] = []
+        // Ids below 0 are free: the interface counts its own requests from 1.
+        const id = -Math.ceil(Math.random() * 1e9)
+        const stop = api.procedures.onMessage(message => {
+          if (message.id !== id) return
+          heard.push(message)
+          if (message.kind !== 'complete' && message.kind !== 'error') return
+          stop()
+          resolve(heard)
+        })
+        api.procedures.send({ kind: 'op', id, type, path, input: json ? { json } : null })
+      }),
+    { type, path, json },
+  )

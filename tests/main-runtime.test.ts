@@ -46,8 +46,8 @@ async function startWith(daemon: string) {
   writeFileSync(agentdModule, daemon)
   const paths = new PathResolver(join(folder, 'data'), 'dev')
   await prepareUserData(paths, paths.root)
-  const appInfo = () => ({ version: '0.1.0' }) as AppInfo
-  const { notices, secrets, updates } = fakePlatform()
+  const appInfo = () => ({ version: '0.1.0', packaged: true }) as AppInfo
+  const { notices, secrets, updates, calls } = fakePlatform()
   const db = testDatabases()
   startTestTask(db, 'a')
   const runtime = new MainRuntime({
@@ -64,7 +64,7 @@ async function startWith(daemon: string) {
   })
   const seen: RuntimeHealth[] = []
   runtime.services.system.onRuntimeHealth(health => seen.push(health))
-  return { runtime, seen, db }
+  return { runtime, seen, db, calls }
 }
 
 test('a first try that fails ends up as a good start once the daemon is back', async () => {
@@ -103,9 +103,20 @@ process.on('message', text => {
   const asked = new Promise(resolve => approvals.onPendingChanged(resolve))
   await runtime.start()
   expect(await asked).toMatchObject([{ threadId: 'thread of a', held: false }])
+  expect(runtime.isBusy()).toEqual({ busy: true, reason: 'an approval is waiting' })
   await runtime.stop()
+  expect(runtime.isBusy()).toEqual({ busy: false, reason: null })
   expect(readFileSync(heard, 'utf8')).toBe('initialize initialized hold shutdown ')
   expect(await approvals.pending()).toMatchObject([{ held: true }])
+})
+
+test('who changes to another ring gets its updates', async () => {
+  const { runtime, calls } = await startWith('')
+  await runtime.services.updates.check()
+  await runtime.settings.update({ updates: { ring: 'canary' } })
+  const feeds = () => calls.filter(([name]) => name === 'updates.setFeed').map(([, url]) => url)
+  const ending = (end: string) => expect.stringMatching(new RegExp(`/${end}$`))
+  await vi.waitFor(() => expect(feeds()).toEqual([ending('stable'), ending('canary')]))
 })
 
 test('who has signed in can have the model answer the daemon, and finds what it cost', async () => {

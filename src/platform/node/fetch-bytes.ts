@@ -3,6 +3,9 @@ import * as http from 'node:http'
 import * as https from 'node:https'
 import { fault } from '../fault.ts'
 
+/** A connection that has gone says nothing either. */
+const SILENT_MS = 60_000
+
 export interface FetchLimits {
   maxBytes: number
   /** For all of it: a server that sends a byte now and then is no better than a silent one. */
@@ -17,8 +20,10 @@ export async function fetchBytes(
   { maxBytes, withinMs, stopped, onReceived }: FetchLimits,
 ): Promise<Buffer | null> {
   const { get } = address.startsWith('https:') ? https : http
-  const request = get(address, { signal: stopped })
-  const timer = setTimeout(() => request.destroy(withCode('ETIMEDOUT')), withinMs)
+  const request = get(address, { signal: stopped, timeout: SILENT_MS })
+  const giveUp = () => void request.destroy(withCode('ETIMEDOUT'))
+  request.on('timeout', giveUp)
+  const timer = setTimeout(giveUp, withinMs)
   // Whoever waits for the answer hears of it there.
   request.on('error', () => {})
   const pieces: Buffer[] = []

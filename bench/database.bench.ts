@@ -63,6 +63,7 @@ async function measure(): Promise<void> {
     }),
     baseline: times(500, () => insert(appended++ % TASKS, 1_000_000 + appended, text(40))),
     target: { times: 1.5 },
+    rounds: 21,
   })
 
   await compare({
@@ -82,7 +83,7 @@ async function measure(): Promise<void> {
     target: { ms: 2 },
   })
 
-  for (const query of ['word900', 'word100 word20']) {
+  for (const query of ['word900x', 'word100x word20x']) {
     const match = `"${query.replaceAll(' ', '" "')}"*`
     const { count } =
       db.all('SELECT count(*) AS count FROM messages_fts WHERE messages_fts MATCH ?', match)[0] ?? {}
@@ -131,5 +132,5 @@ function proseWriter() {
     return seed / 2_147_483_647
   }
   return (words: number) =>
-    Array.from({ length: words }, () => `word${Math.floor(20_000 ** random())}`).join(' ')
+    Array.from({ length: words }, () => `word${Math.floor(20_000 ** random())}x`).join(' ')
 }

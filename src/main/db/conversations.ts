@@ -54,7 +54,7 @@ export interface ConversationInput {
 
 export function createConversation(db: DbHandle, input: ConversationInput, at = now()): ConversationRecord {
   const { id = uuidv7(at) } = input
-  const row = insertRow(db, 'conversations', {
+  insertRow(db, 'conversations', {
     id,
     created_by_entity_id: input.createdByEntityId,
     organization_id: input.organizationId ?? null,
@@ -72,8 +72,9 @@ export function createConversation(db: DbHandle, input: ConversationInput, at = 
     web_enabled: boolValue(input.webEnabled ?? false),
     assistant_profile: input.assistantProfile ?? 'general',
   })
-  if (!row) throw new Error(`conversations: ${id} vanished immediately after insert`)
-  return toConversation(row)
+  const conversation = getConversation(db, id)
+  if (!conversation) throw new Error(`conversations: ${id} vanished immediately after insert`)
+  return conversation
 }
 
 export function getConversation(db: DbHandle, id: string): ConversationRecord | undefined {

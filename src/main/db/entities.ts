@@ -138,15 +138,16 @@ interface EntityColumns extends Record<string, SqlValue> {
 
 function writeEntity({ app, entities }: EntityStores, at: number, values: EntityColumns): EntityRecord {
   const { id, kind, display_name: displayName } = values
-  const row = upsertRow(
+  upsertRow(
     entities,
     'entities',
     { ...values, created_at: at, updated_at: at, deleted_at: null },
     { key: ['id'], keep: ['kind', 'created_at'] },
   )
-  if (!row) throw new Error(`entities: ${kind} ${id} vanished immediately after write`)
   writeRef(app, { id, kind, displayName, deletedAt: null, syncedAt: at })
-  return toEntity(row)
+  const entity = getEntity(entities, id)
+  if (!entity) throw new Error(`entities: ${kind} ${id} vanished immediately after write`)
+  return entity
 }
 
 export function getEntity(entities: DbHandle, id: string): EntityRecord | undefined {

@@ -95,14 +95,14 @@ export function transaction<T>(
   work: () => T,
   mode: 'immediate' | 'exclusive' | 'deferred' = 'immediate',
 ): T {
-  db.exec(`BEGIN ${mode}`)
+  db.prepare(`BEGIN ${mode}`).run()
   try {
     const result = work()
-    db.exec('COMMIT')
+    db.prepare('COMMIT').run()
     return result
   } catch (error) {
     try {
-      db.exec('ROLLBACK')
+      db.prepare('ROLLBACK').run()
     } catch {
       // SQLite has rolled back on its own; the caller needs the first failure.
     }

@@ -45,7 +45,7 @@ export function commitMemory(db: DbHandle, input: MemoryCommit): MemoryDoc {
     throw new Error(`Memory is full (${MAX_MEMORIES} facts). Remove one before adding another.`)
   }
 
-  const row = upsertRow(
+  upsertRow(
     db,
     'memory_docs',
     {
@@ -63,6 +63,7 @@ export function commitMemory(db: DbHandle, input: MemoryCommit): MemoryDoc {
     },
     { key: ['path'], keep: ['kind'] },
   )
+  const row = db.prepare('SELECT * FROM memory_docs WHERE path = ?').get(path)
   if (!row) throw new Error('The memory could not be stored.')
   const fact = toMemory(row)
   indexMemoryDoc(db, path, searchableText(fact))

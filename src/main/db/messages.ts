@@ -45,7 +45,7 @@ export function appendMessage(db: DbHandle, message: NewMessage, at = now()): Me
   const { id = uuidv7(at), conversationId, remoteAuthorProfile } = message
   const parts = messagePartsSchema.parse(message.parts)
   return transaction(db, () => {
-    const row = insertRow(db, 'messages', {
+    insertRow(db, 'messages', {
       id,
       conversation_id: conversationId,
       sequence: nextSequence(db, conversationId),
@@ -62,9 +62,10 @@ export function appendMessage(db: DbHandle, message: NewMessage, at = now()): Me
       turn_id: message.turnId ?? null,
       created_at: at,
     })
-    if (!row) throw new Error(`messages: ${id} vanished immediately after insert`)
     db.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(at, conversationId)
-    return toMessage(row)
+    const stored = getMessage(db, id)
+    if (!stored) throw new Error(`messages: ${id} vanished immediately after insert`)
+    return stored
   })
 }
 

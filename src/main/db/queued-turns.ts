@@ -44,8 +44,9 @@ export function enqueueQueuedTurn(db: DbHandle, input: QueuedTurnInput, at = now
 }
 
 export function insertQueuedTurn(db: DbHandle, input: QueuedTurnInput, at = now()): QueuedTurn {
-  const row = insertRow(db, 'queued_turns', {
-    id: input.id ?? uuidv7(at),
+  const { id = uuidv7(at) } = input
+  insertRow(db, 'queued_turns', {
+    id,
     conversation_id: input.conversationId,
     thread_id: input.threadId,
     client_message_id: input.clientMessageId,
@@ -55,6 +56,7 @@ export function insertQueuedTurn(db: DbHandle, input: QueuedTurnInput, at = now(
     source: input.source ?? 'human',
     created_at: at,
   })
+  const row = db.prepare('SELECT * FROM queued_turns WHERE id = ?').get(id)
   if (!row) throw new Error('The queued message vanished immediately after it was saved.')
   return toQueuedTurn(row)
 }

@@ -49,7 +49,7 @@ export interface ThreadInput {
 
 export function insertThreadRow(db: DbHandle, input: ThreadInput, at = now()): ThreadRecord {
   const { id = uuidv7(at), kind = 'user', attended = false } = input
-  const row = insertRow(db, 'threads', {
+  insertRow(db, 'threads', {
     id,
     name: input.name ?? null,
     kind,
@@ -64,8 +64,9 @@ export function insertThreadRow(db: DbHandle, input: ThreadInput, at = now()): T
     created_at: at,
     updated_at: at,
   })
-  if (!row) throw new Error(`threads: ${id} vanished immediately after insert`)
-  return toThread(row)
+  const thread = getThread(db, id)
+  if (!thread) throw new Error(`threads: ${id} vanished immediately after insert`)
+  return thread
 }
 
 export function getThread(db: DbHandle, id: string): ThreadRecord | undefined {

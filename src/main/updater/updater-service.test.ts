@@ -116,6 +116,8 @@ test('a restart waits for work in flight, and tells the windows that they must c
   ])
   expect([intents, asked('quitAndInstall')]).toEqual([[], []])
   expect(await updater.installNow()).toEqual({ phase: 'installing', version: '2.0.0' })
+  client.raise('downloaded', offer('2.0.0'))
+  await updater.installNow()
   expect([intents, asked('quitAndInstall'), updater.isInstalling]).toEqual([[true], [undefined], true])
 })
 

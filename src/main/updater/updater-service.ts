@@ -182,7 +182,8 @@ export class UpdaterService {
         if (this.#state.phase === 'available') this.#set({ ...this.#state, phase: 'downloading' })
       }),
       port.on('downloaded', ({ version }) => {
-        if (this.#unverifiable.has(version)) return
+        // After another check the client tells it again, perhaps while it is being installed.
+        if (this.#installing || this.#unverifiable.has(version)) return
         this.#staged = version
         this.#set({ phase: 'downloaded', version, busyReason: this.#options.busy().reason })
       }),

@@ -1,0 +1,86 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { launchOrvo, startOrvo, successorIn } from './harness/orvo.ts'
+
+const WAIT = { timeout: 60_000, interval: 20 }
+
+function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-home-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
+  return folder
+}
+
+test('it opens where the person left it and at the place that a link names', async () => {
+  const home = newFolder()
+  const settings = join(home, 'data/settings.json')
+  mkdirSync(join(home, 'data'))
+  const storedWindow = () => JSON.parse(readFileSync(settings, 'utf8')).window
+  writeFileSync(settings, JSON.stringify({ window: { width: 1000, height: 700, x: 30, y: 20 } }))
+  const orvo = await startOrvo({ home, args: ['orvo://settings/models', 'orvo://settings?then=https://x'] })
+  onTestFinished(orvo.end)
+
+  const led = await orvo.page.evaluate('new Promise(resolve => api.app.onNavigate(resolve))')
+  expect(led).toEqual({ path: '/settings/models' })
+  expect(orvo.printed()).toContain('deep_link.rejected')
+
+  expect(await orvo.page.evaluate('[outerWidth, outerHeight, screenX, screenY]')).toEqual([1000, 700, 30, 20])
+  const session = await orvo.page.context().newCDPSession(orvo.page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 1100, height: 750 } })
+  await expect.poll(storedWindow, WAIT).toMatchObject({ width: 1100, height: 750, x: 30, y: 20 })
+})
+
+test('a second start of an installed application hands its link to the first and ends', async () => {
+  const home = newFolder()
+  const program = newFolder()
+  execFileSync(process.execPath, ['scripts/build.mjs', '--packaged', program])
+  const log = () => readFileSync(join(home, 'data/logs/main.log'), { encoding: 'utf8', flag: 'a+' })
+  mkdirSync(join(home, 'data/logs'), { recursive: true })
+  const first = launchOrvo({ home, program })
+  onTestFinished(first.end)
+  await expect.poll(log, WAIT).toContain('"phase":"ready"')
+
+  const second = launchOrvo({ home, program, args: ['orvo://conversation/1'] })
+  onTestFinished(second.end)
+  expect(await second.exited).toBe(0)
+  await expect.poll(log, WAIT).toMatch(/second_instance.*\n.*received.*\/conversation\/1/)
+  expect(await first.quit()).toBe(0)
+})
+
+/** As the interface does it for a person who wants all their data gone. */
+const purge = (page: Page) =>
+  page.evaluate(
+    "api.procedures.send({ kind: 'op', id: -1, type: 'mutation', path: 'data.purgeAll', input: null })",
+  )
+
+test('a purge leaves nothing of before, and starts anew', async () => {
+  const home = newFolder()
+  const orvo = await startOrvo({ home })
+  onTestFinished(orvo.end)
+  await orvo.page.getByText('Ready').waitFor()
+  await orvo.page.evaluate("localStorage.mine = 'x'")
+  writeFileSync(join(orvo.root, 'mine'), 'x')
+  await purge(orvo.page)
+  expect(await orvo.exited).toBe(0)
+
+  const { page, end } = await successorIn(home)
+  onTestFinished(end)
+  await page.getByText('Ready').waitFor()
+  expect(await page.evaluate('localStorage.mine')).toBeUndefined()
+  expect(readdirSync(orvo.root)).not.toContain('mine')
+})
+
+test('a quit during a purge waits until all is deleted, and is then obeyed', async () => {
+  const home = newFolder()
+  const orvo = await startOrvo({ home, args: [home] })
+  await orvo.page.getByText('Ready').waitFor()
+  await purge(orvo.page)
+  await expect.poll(orvo.printed, WAIT).toContain('purge.began')
+  expect(await orvo.quit()).toBe(0)
+  expect(readdirSync(orvo.root)).toEqual([])
+  expect(execFileSync('ps', ['-A', '-o', 'command='], { encoding: 'utf8' })).not.toContain(home)
+})

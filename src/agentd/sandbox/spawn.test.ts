@@ -180,10 +180,12 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
   test('the network is there only when it was approved', async () => {
     const server = createServer((_request, response) => response.end('served')).listen(0, '127.0.0.1')
     await new Promise(resolve => server.once('listening', resolve))
-    const curl = `curl -sS http://127.0.0.1:${(server.address() as AddressInfo).port}`
-    const [cut, approved] = [await run(curl), await run(curl, { allowUnrestrictedNetwork: true })]
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const read = `python3 -c "import urllib.request as r; print(r.urlopen('${url}').read().decode(), end='')"`
+    const [cut, approved] = [await run(read), await run(read, { allowUnrestrictedNetwork: true })]
     server.close()
-    expect([cut.exitCode, cut.decision.networkAllowed]).toEqual([7, false])
+    expect(cut.stderrTail).toContain('Connection refused')
+    expect(cut.decision.networkAllowed).toBe(false)
     expect([approved.stdoutTail, approved.decision.networkAllowed]).toEqual(['served', true])
   })
 

@@ -4,39 +4,18 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import type { PageBridge } from '../src/shared/page-bridge.ts'
 import type { ProcedureType, ServerMessage } from '../src/shared/procedure-messages.ts'
 import { fails, startAccountService } from './harness/account-service.ts'
-import { type Orvo, startOrvo } from './harness/orvo.ts'
-
-declare const api: PageBridge
+import { startOrvo } from './harness/orvo.ts'
+import { call } from './harness/procedures.ts'
 
 // They look like no key that the log would know and hide.
 const KEYS = {
   provider: `provider/${randomUUID()}`,
   voice: `voice/${randomUUID()}`,
   pasted: `pasted/${randomUUID()}`,
+  typed: `typed/${randomUUID()}`,
 }
-
-/** Calls a procedure from the page and answers all that the page heard of it. */
-const call = ({ page }: Orvo, type: ProcedureType, path: string, json?: object) =>
-  page.evaluate(
-    ({ type, path, json }) =>
-      new Promise<ServerMessage[]>(resolve => {
-        const heard: ServerMessage[] = []
-        // Ids below 0 are free: the interface counts its own requests from 1.
-        const id = -Math.ceil(Math.random() * 1e9)
-        const stop = api.procedures.onMessage(message => {
-          if (message.id !== id) return
-          heard.push(message)
-          if (message.kind !== 'complete' && message.kind !== 'error') return
-          stop()
-          resolve(heard)
-        })
-        api.procedures.send({ kind: 'op', id, type, path, input: json ? { json } : null })
-      }),
-    { type, path, json },
-  )
 
 test('keys and sessions stay in their sealed files', async () => {
   const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
@@ -54,7 +33,7 @@ test('keys and sessions stay in their sealed files', async () => {
 
   const heard: ServerMessage[] = []
   const ask = async (type: ProcedureType, path: string, json?: object) => {
-    const messages = await call(orvo, type, path, json)
+    const messages = await call(orvo.page, type, path, json)
     heard.push(...messages)
     const [first] = messages
     return first?.kind === 'data' ? (first.data as { json: Record<string, unknown> }).json : first
@@ -65,6 +44,18 @@ test('keys and sessions stay in their sealed files', async () => {
     error: { message: 'That key contains a character that cannot be part of a key. Copy it again.' },
   })
   expect(await ask('mutation', 'auth.byoKey.set', { apiKey: KEYS.pasted })).toMatchObject({ ok: true })
+
+  // The engine remembers forms unless it is told not to.
+  await orvo.page.evaluate(`{
+    document.body.insertAdjacentHTML('beforeend', '<form><input name=key></form>')
+    document.querySelector('form').onsubmit = event => {
+      event.preventDefault()
+      event.target.remove()
+    }
+  }`)
+  const field = orvo.page.locator('[name=key]')
+  await field.pressSequentially(KEYS.typed)
+  await field.press('Enter')
 
   const handle = await ask('mutation', 'account.requestSignIn', { email: 'person@example.org' })
   service.openMail()

@@ -78,6 +78,8 @@ async function buildForNode(file, packaged) {
     format: 'esm',
     target: 'node20',
     external: ['better-sqlite3'],
+    // What is imported when it is first needed lies beside the rest, so that no start reads it.
+    splitting: true,
     loader: { '.sql': 'text' },
     // Bundled CommonJS packages ask for Node's modules with "require", which a module does not have.
     banner: {
@@ -94,7 +96,7 @@ async function bundle(file, packaged, options) {
   const { build: esbuild } = await import('esbuild')
   await esbuild({
     entryPoints: [join(root, 'src', file.split('/').at(-2), 'index.ts')],
-    outfile: file,
+    outdir: join(file, '..'),
     absWorkingDir: root,
     bundle: true,
     plugins: [pageScripts],

@@ -123,7 +123,7 @@ export async function startAccountService(): Promise<AccountService> {
   }
 }
 
-/** The guardian's model knows neither of them. */
+/** The guardian's model takes neither an effort nor adaptive thinking. */
 function refusalOfSmallModel({
   model,
   thinking,
@@ -149,7 +149,7 @@ export const fails =
       .end(JSON.stringify({ type: 'error', error: { type: 'error', message } }))
 
 /** Functions of the step run while it is streamed, and the rest of it waits for them. */
-export const streams =
+const streams =
   (step: Step): Answer =>
   async response => {
     for await (const event of streamStep(step)) send(response, event)

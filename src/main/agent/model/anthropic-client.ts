@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import Anthropic from '@anthropic-ai/sdk'
+import type Anthropic from '@anthropic-ai/sdk'
 import type {
   BetaMessage,
   BetaMessageStreamParams,
@@ -96,10 +96,11 @@ export class AnthropicClient {
     const credential = await credentials.getCredential()
     if (!credential?.apiKey) return { ok: false, message: 'No provider key is configured.' }
     try {
-      await newLibrary(credential, this.#options.requestTimeoutMs).models.list({ limit: 1 })
+      const library = await newLibrary(credential, this.#options.requestTimeoutMs)
+      await library.models.list({ limit: 1 })
       return { ok: true }
     } catch (error) {
-      return { ok: false, message: classifyError(error, credential.apiKey).message }
+      return { ok: false, message: (await classifyError(error, credential.apiKey)).message }
     }
   }
 
@@ -109,7 +110,7 @@ export class AnthropicClient {
     const { log, maxRetries, sleep } = this.#options
     const credential = await this.#options.credentials.getCredential()
     if (!credential?.apiKey) return { kind: 'no_credential' }
-    const library = this.#libraryFor(credential)
+    const library = await this.#libraryFor(credential)
     onCredentialSource?.(credentialSourceOf(credential))
 
     for (let attempt = 0; ; attempt++) {
@@ -126,7 +127,7 @@ export class AnthropicClient {
         return resultOf(await stream.finalMessage())
       } catch (error) {
         if (signal.aborted) return { kind: 'aborted' }
-        const { retryAfterMs, ...failure } = classifyError(error, credential.apiKey)
+        const { retryAfterMs, ...failure } = await classifyError(error, credential.apiKey)
         const { status, retryable, message } = failure
         log({ event: 'model_request_failed', threadId, turnId, status, attempt, retryable, message })
         const delay = retryAfterMs ?? this.#backoffMs(attempt)
@@ -145,17 +146,18 @@ export class AnthropicClient {
   }
 
   /** One for all requests of a credential, which may change from one request to the next. */
-  #libraryFor(credential: ProviderCredential): Anthropic {
+  async #libraryFor(credential: ProviderCredential): Promise<Anthropic> {
     const { apiKey, baseUrl = PROVIDER_ORIGIN } = credential
     if (this.#library?.apiKey !== apiKey || this.#library.baseURL !== baseUrl) {
-      this.#library = newLibrary(credential, this.#options.requestTimeoutMs)
+      this.#library = await newLibrary(credential, this.#options.requestTimeoutMs)
     }
     return this.#library
   }
 }
 
-/** Whatever is left out here, the library would take from the environment. */
-function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: number): Anthropic {
+/** Whatever is left out here, the library would take from the environment. It is loaded late, for no start needs it. */
+async function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: number): Promise<Anthropic> {
+  const { Anthropic } = await import('@anthropic-ai/sdk')
   // No option keeps these out. They are meant for a gateway, hold its tokens, and would replace the person's key.
   delete process.env.ANTHROPIC_CUSTOM_HEADERS
   return new Anthropic({

@@ -1,4 +1,3 @@
-import { APIConnectionError, APIError, APIUserAbortError } from '@anthropic-ai/sdk'
 import { redactForLog } from '../../log/index.ts'
 
 /** Whether and when a failed request is worth another try, and what may be told of it. */
@@ -14,28 +13,25 @@ export interface ErrorDecision {
 /** Conflicts and limits pass; whatever else the provider refuses, it would refuse again. */
 const PASSING_STATUSES = [408, 409, 429]
 
-export function classifyError(error: unknown, apiKey: string): ErrorDecision {
+export async function classifyError(error: unknown, apiKey: string): Promise<ErrorDecision> {
   if (!(error instanceof Error)) {
     return { retryable: false, retryAfterMs: null, message: 'unknown provider error' }
   }
   // The provider's message may repeat what it was sent, and an account's session looks like no key that is known.
   const message = redactForLog(error.message.replaceAll(apiKey, '[redacted]'))
+  const { APIConnectionError, APIError, APIUserAbortError } = await import('@anthropic-ai/sdk')
   if (!(error instanceof APIError)) return { retryable: false, retryAfterMs: null, message }
   const { status, headers, requestID } = error
+  const passes =
+    error instanceof APIConnectionError ||
+    (status !== undefined && (status >= 500 || PASSING_STATUSES.includes(status)))
   return {
-    retryable: isRetryable(error),
+    retryable: passes && !(error instanceof APIUserAbortError),
     retryAfterMs: retryAfterMs(headers?.get('retry-after')),
     ...(status && { status }),
     message,
     ...(requestID && { requestId: requestID }),
   }
-}
-
-function isRetryable(error: APIError): boolean {
-  if (error instanceof APIUserAbortError) return false
-  if (error instanceof APIConnectionError) return true
-  const { status = 0 } = error
-  return status >= 500 || PASSING_STATUSES.includes(status)
 }
 
 /** The header holds seconds or a date. */

@@ -14,6 +14,8 @@ import { normalizeRequestBody } from './normalize-request-body.ts'
 import { reserveMicroUsd } from './prices.ts'
 import { UsageLedger } from './usage-ledger.ts'
 
+/** The first request loads the provider's library. */
+const PATIENCE_MS = 20_000
 const INTERRUPTED = 'the turn was interrupted'
 const body = { messages: [{ role: 'user', content: [{ type: 'text', text: 'Hi.' }] }] }
 
@@ -45,7 +47,7 @@ function connect(options: Partial<ModelProxyOptions> = {}) {
       if (!end) throw new Error('The stream has not ended.')
       const { streamId: _, ...word } = end
       return word
-    })
+    }, PATIENCE_MS)
   return { proxy, credentials, frames, ask, last }
 }
 
@@ -115,7 +117,7 @@ test('four streams run, the others follow in order, and whoever is stopped leave
   service.model(...answers, [say('five')], [say('seven')])
   const ids: string[] = []
   for (const turn of [1, 2, 3, 4, 5, 6, 7]) ids.push(await ask('thread', `turn${turn}`))
-  await vi.waitFor(() => expect(service.asked).toHaveLength(4))
+  await vi.waitFor(() => expect(service.asked).toHaveLength(4), PATIENCE_MS)
   expect(proxy.cancelTurn('turn6')).toBe(1)
   expect(await last(ids[5] ?? '')).toMatchObject({ message: INTERRUPTED })
   expect(service.asked).toHaveLength(4)
@@ -128,7 +130,7 @@ test('four streams run, the others follow in order, and whoever is stopped leave
   expect(proxy.cancelAll()).toBe(5)
   for (const id of [...ids.slice(0, 2), ...more])
     expect(await last(id)).toMatchObject({ message: INTERRUPTED })
-  await vi.waitFor(() => expect(proxy.inFlight).toBe(0))
+  await vi.waitFor(() => expect(proxy.inFlight).toBe(0), PATIENCE_MS)
   service.model([say('again')])
   expect(await last(await ask())).toMatchObject({ method: 'model/stream/end' })
 })

@@ -12,7 +12,7 @@ export interface ModelPrice {
   cacheReadPerMTok: number
 }
 
-export const MODEL_PRICES: Readonly<Record<ModelId, ModelPrice>> = {
+const MODEL_PRICES: Readonly<Record<ModelId, ModelPrice>> = {
   [MODEL_IDS.opus]: {
     inputPerMTok: 5_000_000,
     outputPerMTok: 25_000_000,
@@ -44,11 +44,10 @@ const RESERVE_BYTES_PER_TOKEN = 3
 
 const isPriced = (model: string): model is ModelId => Object.hasOwn(MODEL_PRICES, model)
 
-export const priceFor = (model: string): ModelPrice =>
-  isPriced(model) ? MODEL_PRICES[model] : FALLBACK_PRICE
+const priceFor = (model: string): ModelPrice => (isPriced(model) ? MODEL_PRICES[model] : FALLBACK_PRICE)
 
 /** Rounded up, part by part: a sum of spending is never too small. */
-export const perMTok = (tokens: number, rate: number): number =>
+const perMTok = (tokens: number, rate: number): number =>
   tokens > 0 ? Math.ceil((tokens * rate) / 1_000_000) : 0
 
 export function estimateMicroUsd(model: string, usage: TokenUsage): number {

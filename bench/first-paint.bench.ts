@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
@@ -28,7 +28,9 @@ await compare({
       })
       for await (const output of app.stdout) if (String(output).includes('window.ready_to_show')) break
       const ms = performance.now() - started
-      await end(app)
+      const exited = once(app, 'exit')
+      app.kill()
+      await exited
       return ms
     }),
   baseline: () =>
@@ -46,10 +48,14 @@ await compare({
       if (process.getuid?.() === 0) flags.push('--no-sandbox')
       const engine = spawn(process.env.ORVO_BROWSER ?? 'chromium', [...flags, `http://127.0.0.1:${port}/`], {
         stdio: 'ignore',
+        detached: true,
       })
       await painted
       const ms = performance.now() - started
-      await end(engine)
+      // Its helpers write into the folder until they are gone, too.
+      const exited = once(engine, 'exit')
+      if (engine.pid) process.kill(-engine.pid, 'SIGKILL')
+      await exited
       server.closeAllConnections()
       server.close()
       return ms
@@ -64,10 +70,4 @@ async function inNewHome(run: (home: string) => Promise<number>): Promise<number
   } finally {
     rmSync(home, { recursive: true, force: true, maxRetries: 10 })
   }
-}
-
-async function end(child: ChildProcess): Promise<void> {
-  const exited = once(child, 'exit')
-  child.kill()
-  await exited
 }

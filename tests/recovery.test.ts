@@ -1,9 +1,10 @@
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
-import { launchOrvo, type OrvoProcess, startOrvo, successorIn } from './harness/orvo.ts'
+import { INTERFACE, launchOrvo, type OrvoProcess, startOrvo, successorIn } from './harness/orvo.ts'
 
 const ALL = ['Quit', 'Set data aside and restart', 'Open read-only', 'Copy diagnostics']
 
@@ -68,7 +69,7 @@ test('what can be read again opens in a window, and nothing is written to it', a
   await orvo.pageAt('https://orvo/')
   writeFileSync(database, whole)
   await press(orvo, 'Open read-only', ALL)
-  const page = await orvo.pageAt('https://app/')
+  const page = await orvo.pageAt(INTERFACE)
   await page.getByText('Ready').waitFor()
   expect(orvo.printed()).toContain('boot.degraded')
   expect(await orvo.quit()).toBe(0)
@@ -124,4 +125,23 @@ test('a start that is quit as soon as its window shows has not failed', async ()
   expect(await orvo.quit()).toBe(0)
   const ledger = JSON.parse(readFileSync(join(home, 'data/boot-ledger.json'), 'utf8'))
   expect(ledger.consecutiveFailures).toBe(0)
+})
+
+test('on a full disk a person can still read what they have', async ({ skip }) => {
+  const home = newHome()
+  const data = join(home, 'data')
+  const mount = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64m', 'tmpfs', data])
+  if (mount.status !== 0) skip('Only root can make a small disk, and only on Linux.')
+  onTestFinished(() => void spawnSync('umount', ['--lazy', data]))
+  await startOnce(home)
+  spawnSync('dd', ['if=/dev/zero', `of=${join(data, 'film')}`, 'bs=4k'])
+
+  const orvo = launch(home)
+  expect(await press(orvo, 'Open read-only', ALL)).toContain('There is no space left on the disk.')
+  const page = await orvo.pageAt(INTERFACE)
+  await page.getByText('Version 0.1.0').waitFor()
+  expect(await orvo.quit()).toBe(0)
+
+  rmSync(join(data, 'film'))
+  await startOnce(home)
 })

@@ -84,3 +84,14 @@ test('a quit during a purge waits until all is deleted, and is then obeyed', asy
   expect(readdirSync(orvo.root)).toEqual([])
   expect(execFileSync('ps', ['-A', '-o', 'command='], { encoding: 'utf8' })).not.toContain(home)
 })
+
+test('a daemon and a web engine that hang cannot keep the application from ending', async () => {
+  const orvo = await startOrvo()
+  onTestFinished(orvo.end)
+  await orvo.page.getByText('Ready').waitFor()
+  const children = execFileSync('ps', ['-A', '-o', 'pid=,ppid='], { encoding: 'utf8' })
+  for (const [, pid, parent] of children.matchAll(/(\d+) +(\d+)/g)) {
+    if (Number(parent) === orvo.pid) process.kill(Number(pid), 'SIGSTOP')
+  }
+  expect(await orvo.quit()).toBe(0)
+})

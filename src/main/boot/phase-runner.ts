@@ -37,7 +37,6 @@ export class BootFailure extends Error {
 
 /** Runs the phases of a start one after the other, each timed and logged. */
 export class PhaseRunner {
-  readonly timings: { phase: BootPhase; ms: number }[] = []
   lastPhase: BootPhase = 'resolve-paths'
   /** Once it is open. Whoever explains a later failure needs it. */
   ledger: BootLedger | undefined
@@ -54,11 +53,12 @@ export class PhaseRunner {
     const startedAt = performance.now()
     try {
       const result = await work()
-      log.info(MAIN_EVENTS.bootPhaseOk, { phase, ms: this.#time(phase, startedAt) })
+      log.info(MAIN_EVENTS.bootPhaseOk, { phase, ms: msSince(startedAt) })
       return result
     } catch (error) {
-      log.error(MAIN_EVENTS.bootPhaseFailed, error, { phase, code, ms: this.#time(phase, startedAt) })
-      throw error instanceof BootFailure ? error : new BootFailure(phase, code, error, degradable)
+      const failure = error instanceof BootFailure ? error : new BootFailure(phase, code, error, degradable)
+      log.error(MAIN_EVENTS.bootPhaseFailed, error, { phase, code: failure.code, ms: msSince(startedAt) })
+      throw failure
     }
   }
 
@@ -67,18 +67,14 @@ export class PhaseRunner {
     const startedAt = performance.now()
     try {
       await work()
-      log.info(MAIN_EVENTS.bootPhaseOk, { phase, ms: this.#time(phase, startedAt), optional: true })
+      log.info(MAIN_EVENTS.bootPhaseOk, { phase, ms: msSince(startedAt), optional: true })
       return true
     } catch (error) {
-      const ms = this.#time(phase, startedAt)
+      const ms = msSince(startedAt)
       log.error(MAIN_EVENTS.bootPhaseFailed, error, { phase, ms, optional: true, fatal: false })
       return false
     }
   }
-
-  #time(phase: BootPhase, startedAt: number): number {
-    const ms = Math.round(performance.now() - startedAt)
-    this.timings.push({ phase, ms })
-    return ms
-  }
 }
+
+const msSince = (startedAt: number): number => Math.round(performance.now() - startedAt)

@@ -51,11 +51,11 @@ export class Shutdown {
   async #purge(): Promise<void> {
     const { app, profiles } = this.#platform
     log.warn(MAIN_EVENTS.purgeBegan)
-    await runStep({ name: 'purge-browser-state', work: () => profiles.clearApp() })
+    await runStep({ name: 'purge-browser-state', work: () => profiles.clearApp(), budgetMs: 2000 })
     await this.#cleanUp()
-    // A web engine that still runs would write its profile back.
-    await app.endEngines()
     try {
+      // A web engine that still runs would write its profile back.
+      await app.endEngines()
       const { removed, failed, keptPendingMarker } = await deleteLocalData(this.#paths)
       log.info(MAIN_EVENTS.purgeComplete, { removed, failed: failed.length, keptPendingMarker })
     } catch (error) {

@@ -36,7 +36,8 @@ export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenO
   // The file is made here because SQLite would let others read it; its companions take over the mode.
   if (!readOnly && path !== ':memory:') closeSync(openSync(path, 'a', 0o600))
 
-  const connection = new Database(path, { readonly: readOnly, timeout: Math.trunc(busyTimeoutMs) })
+  const timeout = Math.trunc(busyTimeoutMs)
+  const connection = readOnly ? connectReader(path, timeout) : new Database(path, { timeout })
   try {
     if (!readOnly) connection.pragma('journal_mode = WAL')
     connection.pragma('foreign_keys = ON')
@@ -79,6 +80,25 @@ export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenO
     connection.close()
   })
   return handle
+}
+
+/**
+ * Readers, too, need a small file beside the database, and on a full disk that cannot be made. A connection that has
+ * the database to itself does without.
+ */
+function connectReader(path: string, timeout: number): Database.Database {
+  const reader = new Database(path, { readonly: true, timeout })
+  try {
+    reader.prepare('SELECT 1 FROM sqlite_schema').get()
+    return reader
+  } catch (error) {
+    reader.close()
+    if ((error as { code?: unknown }).code !== 'SQLITE_IOERR_SHMSIZE') throw error
+  }
+  const owner = new Database(path, { fileMustExist: true, timeout })
+  owner.pragma('locking_mode = EXCLUSIVE')
+  owner.pragma('query_only = ON')
+  return owner
 }
 
 export function closeDb(handle: DbHandle): void {

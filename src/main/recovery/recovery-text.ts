@@ -29,13 +29,13 @@ function describe({ code, phase, error }: RecoveryRequest): string {
     case 'path-refused':
       return 'Your data folder is in a location that is not safe for a local database — inside the application itself, or inside a folder managed by a file-syncing service.'
     case 'db-corrupt':
-      return 'The local database could not be opened. It looks damaged.'
+      return withRemedy('The local database could not be opened. It looks damaged.', error.cause)
     case 'db-migration-failed':
       return 'An update to the local database did not finish. The pre-update snapshot has been put back.'
     case 'db-schema-unknown':
       return `Your data was saved by a different version of ${BRAND.name}, and this version cannot read it. Nothing has been changed or deleted — installing the version you had before will open it again.`
     case 'window-create-failed':
-      return ['The main window could not be created.', whatThePersonCanMend(error.cause)].join(' ').trimEnd()
+      return withRemedy('The main window could not be created.', error.cause)
     case 'boot-loop':
       return 'The last three launches all failed at the same point.'
     case 'unknown':
@@ -43,8 +43,19 @@ function describe({ code, phase, error }: RecoveryRequest): string {
   }
 }
 
-/** These failures of the shell carry a sentence that says what to install or close. */
-function whatThePersonCanMend(cause: unknown): string {
+/** Adds what the person can mend themselves. */
+function withRemedy(sentence: string, cause: unknown): string {
   const { code, message } = (cause ?? {}) as { code?: unknown; message?: unknown }
-  return code === 'NO_ENGINE' || code === 'NO_DISPLAY' || code === 'PROFILE_BUSY' ? String(message) : ''
+  switch (code) {
+    case 'NO_ENGINE':
+    case 'NO_DISPLAY':
+    case 'PROFILE_BUSY':
+      return `${sentence} ${message}`
+    case 'ENOSPC':
+    case 'SQLITE_FULL':
+    case 'SQLITE_IOERR_SHMSIZE':
+      return `${sentence} There is no space left on the disk.`
+    default:
+      return sentence
+  }
 }

@@ -62,6 +62,13 @@ test('offers only the ways out that the failure allows', async () => {
     'Copy diagnostics',
   ])
 
+  // A refused folder may be the application itself, or one that a whole life is kept in.
+  const refused = shellPressing()
+  const refusal = { ...request, code: 'path-refused', degradable: false, canSetAside: false } as const
+  await showRecoveryDialog(refused, refusal)
+  expect(refused.boxes[0]?.buttons).toEqual(['Quit', 'Copy diagnostics'])
+  expect(refused.boxes[0]?.detail).not.toContain('renames')
+
   writeFileSync(
     request.paths.bootLedgerFile,
     JSON.stringify({ version: '1.2.0', consecutiveFailures: 3, lastGoodVersion: '1.1.0' }),

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { fakePlatform } from '../../platform/fake.ts'
+import { appAddressTest, hardenApp, invokeGuard, senderTest, WindowRegistry } from './index.ts'
+
+const isAppUrl = appAddressTest(true)
+
+test('a tab of the task browser follows the rules of its task, and may ask nothing of us', async () => {
+  const { app, messages, outside, profiles } = fakePlatform()
+  const surfaces = new WindowRegistry()
+  hardenApp(app, { surfaces, isAppUrl, openUrl: outside.openUrl })
+  const tab = await (await profiles.open('persist:orvo-browser-1')).newView()
+  surfaces.registerView('browser-tab', tab)
+  expect(tab.page.mayNavigate({ url: 'https://example.org/', top: true })).toBe(false)
+  tab.page.setNavigationRule(() => true)
+  expect(tab.page.mayNavigate({ url: 'https://example.org/', top: true })).toBe(true)
+
+  let rejected = 0
+  const handleInvoke = invokeGuard({
+    messages,
+    validateSender: senderTest(surfaces, isAppUrl),
+    onSenderRejected: () => rejected++,
+  })
+  const stop = handleInvoke('clipboard:write-text', payload => payload)
+  const ask = () =>
+    messages.ask('clipboard:write-text', { page: tab.page, frame: { url: 'app://app/', top: true } }, 'x')
+  await expect(ask()).rejects.toThrow(/^rejected$/)
+  expect(rejected).toBe(1)
+  surfaces.registerView('main', tab)
+  expect(await ask()).toBe('x')
+
+  expect(() => handleInvoke('clipboard:write-text', () => {})).toThrow('duplicate invoke registration')
+  expect(() => handleInvoke('clipboard:read-text', () => {})).toThrow('unknown invoke channel')
+  expect(() => handleInvoke('app:open_file', () => {})).toThrow('a deleted capability: "app:open_file"')
+  stop()
+  await expect(ask()).rejects.toThrow('Nothing answers')
+})
+
+test.each([
+  ['app://app/settings', true, true],
+  ['app://app.example/', false, false],
+  ['http://localhost:5173/a', false, true],
+  ['http://localhost:5174/', false, false],
+  ['data:text/html,x', false, false],
+  ['', false, false],
+])(
+  '%s belongs to the interface of an installed application: %s, of a developer: %s',
+  (url, installed, developed) => {
+    const env = { ORVO_RENDERER_URL: 'http://localhost:5173/' }
+    expect([appAddressTest(true, env)(url), appAddressTest(false, env)(url)]).toEqual([installed, developed])
+  },
+)

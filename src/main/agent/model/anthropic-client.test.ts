@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   type AccountService,
+  type Answer,
   breaksOff,
   declines,
   fails,
@@ -61,6 +62,24 @@ test('an answer arrives event by event, and is priced', async () => {
   expect(headers).toMatchObject({ 'x-api-key': apiKey, 'anthropic-beta': 'server-side-fallback-2026-07-01' })
   expect(headers).not.toHaveProperty('authorization')
   expect(headers).not.toHaveProperty('x-gateway')
+})
+
+/** What the provider sends in place of the rest of an answer, or before its first word. */
+const sends =
+  (event: object & { type: string }): Answer =>
+  response => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`)
+    setTimeout(() => response.destroy(), 50)
+  }
+
+test('a provider that is alive is heard, and one that is overloaded is asked again', async () => {
+  const { ask, events, log } = connect()
+  const overloaded = { type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }
+  service.model(sends({ type: 'ping' }), sends(overloaded), ANSWER)
+  expect(await ask()).toMatchObject({ kind: 'completed' })
+  expect(events.slice(0, 2)).toEqual(['ping', 'message_start'])
+  expect(log.mock.calls.map(([{ status }]) => status)).toEqual([undefined, 529])
 })
 
 test('what failed before a word was said is tried again, when the provider wishes', async () => {

@@ -16,6 +16,7 @@ import {
   credentialSourceOf,
   type ProviderCredential,
 } from './credentials.ts'
+import { hearPings } from './hear-pings.ts'
 import { keepWaiting } from './keep-waiting.ts'
 import type { ModelRequestBody } from './normalize-request-body.ts'
 import { estimateMicroUsd } from './prices.ts'
@@ -118,7 +119,10 @@ export class AnthropicClient {
       let hasRelayed = false
       try {
         // Its parameters are the daemon's, which the provider checks.
-        const stream = library.beta.messages.stream(body as unknown as BetaMessageStreamParams, { signal })
+        const stream = library.beta.messages.stream(body as unknown as BetaMessageStreamParams, {
+          signal,
+          middleware: [hearPings(() => onEvent({ type: 'ping' }))],
+        })
         // Heard at once: the library goes on to build the message out of the events themselves.
         stream.on('streamEvent', event => {
           hasRelayed = true

@@ -13,6 +13,14 @@ export interface ErrorDecision {
 /** Conflicts and limits pass; whatever else the provider refuses, it would refuse again. */
 const PASSING_STATUSES = [408, 409, 429]
 
+/** An answer that fails on its way has no status any more; its kind tells the one it would have had. */
+const STATUS_OF_KIND = new Map<string | null, number>([
+  ['rate_limit_error', 429],
+  ['api_error', 500],
+  ['timeout_error', 504],
+  ['overloaded_error', 529],
+])
+
 export async function classifyError(error: unknown, apiKey: string): Promise<ErrorDecision> {
   if (!(error instanceof Error)) {
     return { retryable: false, retryAfterMs: null, message: 'unknown provider error' }
@@ -21,7 +29,8 @@ export async function classifyError(error: unknown, apiKey: string): Promise<Err
   const message = redactForLog(error.message.replaceAll(apiKey, '[redacted]'))
   const { APIConnectionError, APIError, APIUserAbortError } = await import('@anthropic-ai/sdk')
   if (!(error instanceof APIError)) return { retryable: false, retryAfterMs: null, message }
-  const { status, headers, requestID } = error
+  const { headers, requestID } = error
+  const status = error.status ?? STATUS_OF_KIND.get(error.type)
   const passes =
     error instanceof APIConnectionError ||
     (status !== undefined && (status >= 500 || PASSING_STATUSES.includes(status)))

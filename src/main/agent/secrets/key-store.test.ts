@@ -89,12 +89,16 @@ test('a key that could not be used or kept is refused, and the stored one stays'
   expect(readdirSync(folder)).toEqual(['secrets.json'])
 })
 
-test('changes that overlap end with the last one', async () => {
+test('changes that overlap end with the last one that the person made', async () => {
   const store = open()
   await Promise.all([store.setApiKey(KEY), store.markValidated(), store.setApiKey(OTHER_KEY)])
   expect([await store.getApiKey(), await open().getApiKey()]).toEqual([OTHER_KEY, OTHER_KEY])
   await Promise.all([store.markValidated(), store.clear()])
   expect([await store.getApiKey(), await open().getApiKey()]).toEqual([null, null])
+
+  vi.stubEnv('ANTHROPIC_API_KEY', OTHER_KEY)
+  await Promise.all([store.setApiKey(KEY), store.importEnvironmentIfNeeded()])
+  expect([await store.getApiKey(), process.env.ANTHROPIC_API_KEY]).toEqual([KEY, OTHER_KEY])
 })
 
 test('a key from the environment is sealed once, and used from there until it can be', async () => {

@@ -22,11 +22,12 @@ const storedKey = (member: string) =>
   z
     .looseObject({ version: z.literal(1), lastValidatedAt: z.number().nullable() })
     .refine(stored => sealedEnvelope.safeParse(stored[member]).success)
+type StoredKey = z.infer<ReturnType<typeof storedKey>>
 
 /** A provider's key that the person brought. It lies sealed, and is opened anew for each use. */
 export class KeyStore {
   readonly #options: KeyStoreOptions
-  readonly #file: SecretFile<z.infer<ReturnType<typeof storedKey>>>
+  readonly #file: SecretFile<StoredKey>
 
   constructor(options: KeyStoreOptions) {
     this.#options = options
@@ -49,28 +50,18 @@ export class KeyStore {
   }
 
   async setApiKey(text: string): Promise<SecretStatus> {
-    const { secrets, member, sealingFailure } = this.#options
-    const key = text.trim()
-    if (!/^[!-~]+$/.test(key)) {
-      // What no header can carry was copied along with the key, and cannot be seen.
-      const message = 'That key contains a character that cannot be part of a key. Copy it again.'
-      throw new TRPCError({ code: 'BAD_REQUEST', message })
-    }
-    await this.#file.change(async () => {
-      const envelope = await sealSecret(secrets, key)
-      if (!envelope) throw new Error(sealingFailure)
-      return { version: 1, [member]: envelope, lastValidatedAt: null }
-    })
+    await this.#file.change(() => this.seal(text))
     return statusOf('ready')
   }
 
   /** Takes the key out of the environment, where every program that we start could read it. */
   async importEnvironmentIfNeeded(): Promise<void> {
     const key = this.#environmentKey()
-    if (!key || (await this.#file.read())) return
+    if (!key) return
     try {
-      await this.setApiKey(key)
-      delete process.env[this.#options.variable]
+      // Looked at in its turn: the person may be storing a key at this moment, and theirs wins.
+      const isImported = await this.#file.change(async stored => (stored ? null : this.seal(key)))
+      if (isImported) delete process.env[this.#options.variable]
     } catch (error) {
       // The key stays where it is, and works from there.
       log.error('keychain.import_failed', error)
@@ -81,7 +72,7 @@ export class KeyStore {
   async markValidated(): Promise<SecretStatus> {
     const now = Date.now()
     await this.#file.change(async stored =>
-      stored && (await this.getApiKey()) ? { ...stored, lastValidatedAt: now } : null,
+      stored && (await this.getApiKey()) ? this.#record(stored[this.#options.member], now) : null,
     )
     const status = await this.status()
     return status.state === 'ready' ? statusOf('validated', now) : status
@@ -89,6 +80,23 @@ export class KeyStore {
 
   clear(): Promise<void> {
     return this.#file.remove()
+  }
+
+  protected async seal(text: string): Promise<StoredKey> {
+    const { secrets, sealingFailure } = this.#options
+    const key = text.trim()
+    if (!/^[!-~]+$/.test(key)) {
+      // What no header can carry was copied along with the key, and cannot be seen.
+      const message = 'That key contains a character that cannot be part of a key. Copy it again.'
+      throw new TRPCError({ code: 'BAD_REQUEST', message })
+    }
+    const envelope = await sealSecret(secrets, key)
+    if (!envelope) throw new Error(sealingFailure)
+    return this.#record(envelope, null)
+  }
+
+  #record(envelope: unknown, lastValidatedAt: number | null): StoredKey {
+    return { version: 1, [this.#options.member]: envelope, lastValidatedAt }
   }
 
   #environmentKey(): string | null {

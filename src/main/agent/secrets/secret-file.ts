@@ -25,16 +25,17 @@ export class SecretFile<Stored> {
   }
 
   /**
-   * Stores what is made of the record; null leaves it as it is. Changes wait for one another, so that none brings
-   * back what another has replaced.
+   * Stores what is made of the record, and answers whether it did: null leaves the record as it is. Changes wait for
+   * one another, so that none brings back what another has replaced.
    */
-  change(make: (stored: Stored | null) => Promise<Stored | null>): Promise<void> {
+  change(make: (stored: Stored | null) => Promise<Stored | null>): Promise<boolean> {
     return this.#inTurn(async () => {
       const next = await make(await this.read())
-      if (next === null) return
+      if (next === null) return false
       await mkdir(dirname(this.#path), { recursive: true })
       await replaceFile(this.#path, JSON.stringify(next, null, 2))
       this.#stored = Promise.resolve(next)
+      return true
     })
   }
 
@@ -46,7 +47,7 @@ export class SecretFile<Stored> {
     })
   }
 
-  #inTurn(work: () => Promise<void>): Promise<void> {
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
     const done = this.#lastChange.then(work)
     this.#lastChange = done.catch(() => {}) // Whoever asked for the change hears of its failure.
     return done

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import type { Secrets } from '../../../platform/contract.ts'
-import type { SecretStatus } from '../../../shared/accounts.ts'
 import { KeyStore } from './key-store.ts'
 
 const MIN_LENGTH = 20
@@ -17,8 +16,8 @@ export class VoiceSecretStore extends KeyStore {
     })
   }
 
-  override async setApiKey(key: string): Promise<SecretStatus> {
+  protected override async seal(key: string) {
     if (key.trim().length < MIN_LENGTH) throw new Error('That OpenAI API key is incomplete.')
-    return super.setApiKey(key)
+    return super.seal(key)
   }
 }

@@ -36,8 +36,10 @@ export interface GuardedEngine {
 }
 
 /** A blank page in a window of its own. An address of "about:blank" would give a whole browser window. */
-export const blankWindow = (style = '') =>
-  `--app=data:text/html,${encodeURIComponent(`<title>Orvo</title>${style}`)}`
+export function blankWindow(background = 'canvas'): string {
+  const page = `<title>Orvo</title><meta name="color-scheme" content="light dark"><body style="background:${background}">`
+  return `--app=data:text/html,${encodeURIComponent(page)}`
+}
 
 export class AllEngines implements Engines {
   readonly hidden: boolean

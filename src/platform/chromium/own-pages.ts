@@ -64,7 +64,11 @@ export function ownPages(engine: Engine): OwnPages {
       ])
       release(html)
       if (reused || !window) await session.send('Page.navigate', { url: address })
-      if (window) await place(targetId, window)
+      if (window) {
+        await place(targetId, window)
+        // A window that was minimised comes back without the keyboard.
+        await engine.send('Target.activateTarget', { targetId })
+      }
       const close = async () => {
         if (!reused) return engine.send('Target.closeTarget', { targetId })
         await place(reused, null)

@@ -94,7 +94,7 @@ function flagsFor({ width, height, x, y, look }: WindowOptions): string[] {
   logIgnored('look.titleBar')
   if (look.buttons) logIgnored('look.buttons')
   if (look.vibrancy) logIgnored('look.vibrancy')
-  const colour = /^#([\da-f]{6})$/i.exec(look.background)?.[1]
+  const colour = /^#[\da-f]{6}$/i.exec(look.background)?.[0]
   if (!colour) logIgnored('look.background')
   return [
     blankWindow(colour),

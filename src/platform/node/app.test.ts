@@ -37,7 +37,7 @@ let runs = 0
 function run(entry: string, args: string[] = [], more: NodeJS.ProcessEnv = {}) {
   const lines = join(folder, `lines-${runs++}`)
   const env = { ...process.env, XDG_CACHE_HOME: join(folder, 'cache'), LINES: lines, ENTRY: entry, ...more }
-  const child = spawn(process.execPath, [program, ...args], { env, stdio: 'inherit' })
+  const child = spawn(process.execPath, [program, ...args], { env, stdio: ['ignore', 'pipe', 'inherit'] })
   started.push(child)
   const said = () => (existsSync(lines) ? readFileSync(lines, 'utf8').trim().split('\n') : [])
   return { child, said, says: () => expect.poll(said, { timeout: 20_000 }) }
@@ -62,6 +62,16 @@ test.each(['SIGTERM', 'SIGINT', 'SIGHUP'] as const)(
     }
   },
 )
+
+test('a closed terminal ends it as any other wish does', async () => {
+  const { child, says } = run(`
+    process.on('uncaughtException', error => { say(error.message); console.log(error) })
+    setInterval(() => console.log('a line'), 1)`)
+  await says().toEqual(['entry done'])
+  child.stdout?.destroy()
+  child.kill('SIGHUP')
+  await says().toEqual(['entry done', 'closing', ...leaving, 'exit 0'])
+})
 
 test('an exit asks nobody, and later ones join it', async () => {
   const { says } = run(`

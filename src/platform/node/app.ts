@@ -46,6 +46,8 @@ export class AppLife extends Emitter<AppEvents> implements App {
     const { language, region } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).maximize()
     this.locale = `${language}-${region}`
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit())
+    // Once their terminal is closed they fail for every line, and the report of that would be one more.
+    for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
     this.#started = this.#start()
   }
 

@@ -11,7 +11,7 @@ import { SettingsStore } from '../src/main/settings/index.ts'
 import { fakePlatform } from '../src/platform/fake.ts'
 import { type UtilityHost, utilityHost } from '../src/platform/node/utility.ts'
 import type { AppInfo, RuntimeHealth } from '../src/shared/application.ts'
-import { startAccountService } from './harness/account-service.ts'
+import { fails, json, startAccountService } from './harness/account-service.ts'
 import { say } from './harness/model-script.ts'
 
 let folder: string
@@ -119,14 +119,44 @@ test('who changes to another ring gets its updates', async () => {
   await vi.waitFor(() => expect(feeds()).toEqual([ending('stable'), ending('canary')]))
 })
 
-test('who has signed in can have the model answer the daemon, and finds what it cost', async () => {
+/** A runtime whose person has an account and is signed in. */
+async function startSignedIn(daemon: string) {
   const service = await startAccountService()
   onTestFinished(service.end)
   vi.stubEnv('ORVO_ACCOUNT_ORIGIN', service.origin)
   onTestFinished(() => void vi.unstubAllEnvs())
-  service.model([say('Hello there.')])
+  const started = await startWith(daemon)
+  const { account } = started.runtime.services
+  const handle = await account.requestSignIn('ada@example.com')
+  service.openMail()
+  expect(await account.pollSignIn(handle)).toMatchObject({ state: 'approved' })
+  return { ...started, service }
+}
+
+test('an account that could not be deleted with everything else is deleted at a later start', async () => {
+  const { runtime, service } = await startSignedIn(failing(0))
+  const { data } = runtime.services
+  const purge = vi.fn()
+  runtime.onPurgeRequested(purge)
+  service.answerOnce('POST /api/account/delete', fails(503, 'Later.'))
+  expect(await data.purgeAll()).toEqual({ started: true, remoteDeleted: false })
+  await vi.waitFor(() => expect(purge).toHaveBeenCalledOnce())
+  expect(await data.pendingRemoteDeletion()).toEqual({
+    requestedAt: expect.any(Number),
+    remaining: ['account'],
+  })
+
+  service.answerOnce('POST /api/account/delete', json({}))
+  await runtime.start()
+  await vi.waitFor(async () => expect(await data.pendingRemoteDeletion()).toBeNull(), 10_000)
+  service.answerOnce('POST /api/account/delete', json({}))
+  expect(await data.purgeAll()).toEqual({ started: true, remoteDeleted: true })
+  await runtime.stop()
+})
+
+test('who has signed in can have the model answer the daemon, and finds what it cost', async () => {
   const heard = join(folder, 'heard')
-  const { runtime, db } = await startWith(`
+  const { runtime, service, db } = await startSignedIn(`
 import { appendFileSync } from 'node:fs'
 const send = message => process.send(JSON.stringify({ jsonrpc: '2.0', ...message }))
 process.on('message', text => {
@@ -140,10 +170,7 @@ process.on('message', text => {
     if (method === 'initialized') send({ id: 1, method: 'model/request', params: request })
   }
 })`)
-  const { account } = runtime.services
-  const handle = await account.requestSignIn('ada@example.com')
-  service.openMail()
-  expect(await account.pollSignIn(handle)).toMatchObject({ state: 'approved' })
+  service.model([say('Hello there.')])
   await runtime.start()
   await vi.waitFor(() => expect(readFileSync(heard, 'utf8')).toBe('Hello there.model/stream/end'), 10_000)
   await runtime.stop()

@@ -2,9 +2,7 @@ import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { PathResolver } from '../paths/index.ts'
-
-/** Outlives a purge: it remembers what still has to be deleted elsewhere. */
-const PENDING_REMOTE_DELETION_FILE = 'pending-remote-deletion.json'
+import { PENDING_REMOTE_DELETION_FILE } from './pending-remote-deletion.ts'
 
 const SECRET_FILES = ['secrets.json', 'account.json', 'voice-secrets.json', 'connector-secrets.json']
 /** What documents and confined commands leave in the system's temporary folder. */

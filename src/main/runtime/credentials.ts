@@ -21,15 +21,15 @@ export class Credentials {
   readonly auth: Auth
   /** The account pays for the model before the person's own key does. */
   readonly forModel: CredentialProvider
-  readonly #account: ManagedAccountStore
+  readonly account: ManagedAccountStore
   readonly #ownKey: ProviderSecretStore
   readonly #voiceKey: VoiceSecretStore
 
   constructor({ folder, secrets, env }: CredentialsOptions) {
-    this.#account = new ManagedAccountStore({ folder, secrets, origin: accountOrigin(env) })
+    this.account = new ManagedAccountStore({ folder, secrets, origin: accountOrigin(env) })
     this.#ownKey = new ProviderSecretStore(folder, secrets)
     this.#voiceKey = new VoiceSecretStore(folder, secrets)
-    this.forModel = firstAvailableCredential(this.#account, this.#ownKey)
+    this.forModel = firstAvailableCredential(this.account, this.#ownKey)
     this.auth = {
       accountSession: () => null,
       bearerToken: async () => null,
@@ -44,7 +44,7 @@ export class Credentials {
   }
 
   services(model: AnthropicClient): Pick<Services, 'secrets' | 'account' | 'audio'> {
-    const [account, ownKey, voiceKey] = [this.#account, this.#ownKey, this.#voiceKey]
+    const [account, ownKey, voiceKey] = [this.account, this.#ownKey, this.#voiceKey]
     const transcription = new OpenAITranscriptionService(voiceKey)
     return {
       secrets: {

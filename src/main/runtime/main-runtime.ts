@@ -1,5 +1,6 @@
 import { appendFile } from 'node:fs/promises'
 import { setImmediate as nextRound } from 'node:timers/promises'
+import { TRPCError } from '@trpc/server'
 import { ProcessGroupRegistry } from '../../node/process-groups.ts'
 import type { Notices, Secrets, Updates, Utilities, Window } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
@@ -22,6 +23,7 @@ import { Credentials } from './credentials.ts'
 import { hostHandlers } from './host-handlers.ts'
 import { localTelemetry } from './local-telemetry.ts'
 import { ModelAccess } from './model-access.ts'
+import { RemoteDeletion } from './remote-deletion.ts'
 import { RuntimeHealthState } from './runtime-health.ts'
 
 export interface MainRuntimeOptions {
@@ -58,6 +60,7 @@ export class MainRuntime {
   readonly #notifier: DesktopNotifier
   readonly #approvals: Approvals
   readonly #credentials: Credentials
+  readonly #remoteDeletion: RemoteDeletion
   readonly #client: AgentdClient
   readonly #model: ModelAccess
   readonly #supervisor: UtilityAgentdSupervisor
@@ -92,6 +95,7 @@ export class MainRuntime {
     })
     this.#credentials = new Credentials({ folder: paths.root, secrets, env: process.env })
     this.auth = this.#credentials.auth
+    this.#remoteDeletion = new RemoteDeletion(paths.root, this.#credentials.account)
     this.#client = new AgentdClient({
       handlers: hostHandlers({
         db: db.app,
@@ -165,10 +169,17 @@ export class MainRuntime {
       data: {
         ...defaults.data,
         purgeAll: async () => {
+          if (this.#isTaskRunning) {
+            const message = 'A task is running. Stop it first, then delete everything.'
+            throw new TRPCError({ code: 'CONFLICT', message })
+          }
+          const remoteDeleted = await this.#remoteDeletion.request()
+          log.info('data.purge_started', { remoteDeleted })
           // The page hears the answer before it is gone.
           setTimeout(() => this.#purge(), 0)
-          return { started: true, remoteDeleted: true }
+          return { started: true, remoteDeleted }
         },
+        pendingRemoteDeletion: () => this.#remoteDeletion.pending(),
       },
     }
   }
@@ -208,9 +219,12 @@ export class MainRuntime {
     await this.#supervisor.stop()
   }
 
+  get #isTaskRunning(): boolean {
+    return [...this.#threadToConversation.keys()].some(id => this.#supervisor.activeTurnId(id))
+  }
+
   #workInFlight(): string | null {
-    const threads = [...this.#threadToConversation.keys()]
-    if (threads.some(id => this.#supervisor.activeTurnId(id))) return 'a task is running'
+    if (this.#isTaskRunning) return 'a task is running'
     if (this.#approvals.isAsking) return 'an approval is waiting'
     if (listQueuedThreadIds(this.#db).length > 0) return 'a message is queued'
     return null
@@ -223,6 +237,7 @@ export class MainRuntime {
       await this.#credentials.importKeys()
       await this.#supervisor.start()
       this.#health.set('healthy')
+      void this.#remoteDeletion.retry()
     } catch (error) {
       this.#health.set('failed', messageOf(error))
       throw error

@@ -1,6 +1,4 @@
-import { RpcError, type RpcErrorCode, type RpcFrame } from '../shared/rpc.ts'
-
-const MAX_FRAME_BYTES = 16 * 1024 * 1024
+import { MAX_FRAME_BYTES, RpcError, type RpcErrorCode, type RpcFrame } from '../shared/rpc.ts'
 
 const LINE_FEED = 10
 const CARRIAGE_RETURN = 13

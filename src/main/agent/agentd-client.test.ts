@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { RpcCallError, RpcError } from '../../shared/rpc.ts'
+import { MAX_FRAME_BYTES, RpcCallError, RpcError } from '../../shared/rpc.ts'
 import { AgentdClient, type AgentdClientOptions } from './agentd-client.ts'
 import { type AgentdTransport, AgentdUnavailableError } from './agentd-transport.ts'
 import type { HostHandlers } from './client-capabilities.ts'
@@ -125,7 +125,26 @@ test('every request of the daemon is answered, and no failure shows its text', a
     { jsonrpc: '2.0', id: 3, error: { code: -32601, message: 'this client does not implement constructor' } },
     { jsonrpc: '2.0', id: 1, error: { code: -32603, message: 'the client failed to handle this request' } },
   ])
-  expect(logged).toEqual(['agentd_unknown_server_request', 'agentd_server_request_failed'])
+  expect(logged).toEqual([
+    'agentd_unreadable_frame',
+    'agentd_unreadable_frame',
+    'agentd_unknown_server_request',
+    'agentd_server_request_failed',
+  ])
+})
+
+test('what is too long for the daemon to read fails for whoever waits for it', async () => {
+  const long = 'ü'.repeat(MAX_FRAME_BYTES / 2)
+  const client = clientWith({ handlers: { ...REFUSING, 'audit/append': () => long as never } })
+  const { transport, sent, send } = daemon()
+  client.attach(transport)
+  const message = 'This is more than the agent runtime can take at once.'
+  await expect(client.request('thread/read', { threadId: long })).rejects.toThrow(message)
+  client.notifyServer('model/stream/end', { requestId: long } as never)
+  send({ id: 1, method: 'audit/append' })
+  await settled()
+  expect(sent).toEqual([{ jsonrpc: '2.0', id: 1, error: { code: RpcError.InvalidRequest, message } }])
+  expect(logged).toEqual(['agentd_notification_not_sent'])
 })
 
 test('an answer reaches the daemon that asked or nobody', async () => {

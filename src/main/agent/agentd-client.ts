@@ -8,6 +8,7 @@ import type {
 } from '../../shared/daemon-methods.ts'
 import {
   classify,
+  MAX_FRAME_BYTES,
   PROTOCOL_VERSION,
   RpcCallError,
   RpcError,
@@ -139,7 +140,13 @@ export class AgentdClient {
 
   /** Never fails its caller: without a daemon there is nobody to tell. */
   notifyServer<M extends keyof HostNotifications>(method: M, params: HostNotifications[M]): void {
-    if (this.#transport) post(this.#transport, encode({ jsonrpc: '2.0', method, params }))
+    const transport = this.#transport
+    if (!transport) return
+    try {
+      transport.write(encode({ jsonrpc: '2.0', method, params }))
+    } catch (error) {
+      this.#log({ event: 'agentd_notification_not_sent', method, error: redactForLog(error) })
+    }
   }
 
   on<M extends keyof DaemonNotifications>(
@@ -153,7 +160,10 @@ export class AgentdClient {
 
   #receive(line: string, transport: AgentdTransport): void {
     const frame = parseFrame(line)
-    if (!frame) return
+    if (!frame) {
+      this.#log({ event: 'agentd_unreadable_frame', length: line.length })
+      return
+    }
     switch (classify(frame)) {
       case 'request':
         void this.#serve(frame as RpcRequest, transport)
@@ -218,7 +228,12 @@ export class AgentdClient {
   }
 }
 
-const encode = (frame: RpcFrame): string => JSON.stringify(frame)
+/** Fails for a frame that the daemon would not read: whoever waits for it learns that now. */
+function encode(frame: RpcFrame): string {
+  const line = JSON.stringify(frame)
+  if (Buffer.byteLength(line) <= MAX_FRAME_BYTES) return line
+  throw new RpcCallError(RpcError.InvalidRequest, 'This is more than the agent runtime can take at once.')
+}
 
 function parseFrame(line: string): RpcFrame | undefined {
   try {

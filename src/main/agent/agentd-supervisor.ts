@@ -190,7 +190,7 @@ export class UtilityAgentdSupervisor {
     // `stop` has already let go of a child that would not end.
     if (this.#child !== child) return
     this.#child = undefined
-    const { client, onCrash } = this.#options
+    const { client, log, onCrash } = this.#options
     client.detach(new RpcCallError(RpcError.Internal, 'The agent runtime exited while work was in flight.'))
 
     const interrupted = [...this.#activeTurns].map(([threadId, turnId]) => ({ threadId, turnId }))
@@ -198,13 +198,15 @@ export class UtilityAgentdSupervisor {
     this.#activeTurns.clear()
     if (this.#stopping) return
 
-    if (this.#restarts >= this.#maxRestarts) {
-      onCrash({ code, interrupted, willRestart: false })
+    const willRestart = this.#restarts < this.#maxRestarts
+    log({ event: 'agentd_crashed', code, willRestart })
+    if (!willRestart) {
+      onCrash({ code, interrupted, willRestart })
       return
     }
     const restartInMs = Math.min(LONGEST_RESTART_DELAY_MS, FIRST_RESTART_DELAY_MS * 2 ** this.#restarts)
     this.#nextRestart = setTimeout(() => void this.#restart(), restartInMs)
-    onCrash({ code, interrupted, willRestart: true, restartInMs })
+    onCrash({ code, interrupted, willRestart, restartInMs })
   }
 
   async #restart(): Promise<void> {

@@ -119,10 +119,14 @@ export function keychain(program = '/usr/bin/security'): KeyPlace {
       // A program that has ended reads nothing; its exit tells why.
       child.stdin?.on('error', () => {}).end(input)
     })
+  // Each question starts a program, and every request to a model opens a secret or two.
+  let known: Buffer | null = null
   return {
     async read() {
+      if (known) return known
       const text = await run(['find-generic-password', ...item.split(' '), '-w'])
-      return text === null ? null : wholeKey(Buffer.from(text.trim(), 'base64'))
+      known = text === null ? null : wholeKey(Buffer.from(text.trim(), 'base64'))
+      return known
     },
     async keep(key) {
       // Arguments can be seen by every program, standard input cannot. Without -U an existing key stays.

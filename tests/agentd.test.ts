@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -7,8 +7,9 @@ import { utilityHost } from '../src/platform/node/utility.ts'
 
 const AGENTD = join(import.meta.dirname, '../dist/agentd/index.js')
 
-function startAgentd() {
+function startAgentd(prepare: (folder: string) => void = () => {}) {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-agentd-'))
+  prepare(folder)
   const agentd = utilityHost().start(AGENTD, { cwd: folder, env: {}, title: 'agentd' })
   onTestFinished(() => {
     agentd.kill()
@@ -71,6 +72,16 @@ test('what it cannot read does not keep it from reading the rest', async () => {
     '[agentd:warn] dropping malformed frame: not valid JSON\n' +
       '[agentd:warn] dropping malformed frame: frame exceeds 16777216 bytes\n',
   )
+})
+
+test('a list of old processes that cannot be written does not keep it from starting', async () => {
+  const { agentd, answers, answered, complaints } = startAgentd(folder =>
+    mkdirSync(join(folder, 'runtime-state/process-groups.json'), { recursive: true }),
+  )
+  agentd.post(request(1, 'initialize'))
+  await answered()
+  expect(answers).toMatchObject([{ id: 1, result: { protocolVersion: '2.0' } }])
+  expect(complaints()).toMatch(/^\[agentd:error\] E/)
 })
 
 test('started by hand it says how it wants to be started', () => {

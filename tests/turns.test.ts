@@ -126,9 +126,20 @@ test('what the provider looks up is shown, counted and never cut in two', async 
     ['item/completed', 'orvo', ['https://example.com/a']],
     ['item/started', '', []],
     ['item/started', 'more', []],
+    // The end of each answer tells once more of what it found.
+    ['item/completed', 'orvo', ['https://example.com/a']],
+    ['item/completed', 'more', ['https://example.com/b']],
     ['item/completed', 'more', ['https://example.com/b']],
   ])
   expect(host.asked.at(-1)?.tools).toContainEqual(
     expect.objectContaining({ name: 'web_search', max_uses: 3 }),
   )
+})
+
+test('what is no part of a message does not reach the model', async () => {
+  const host = await start()
+  host.model([say('Hello.')])
+  const input = [null as never, { v: 1, type: 'text', text: 'Hi.' } as const]
+  expect(await host.run(await host.startThread(), '', { input })).toMatchObject({ status: 'completed' })
+  expect(host.history()).toEqual([['user', 'Hi.']])
 })

@@ -30,10 +30,10 @@ export interface ProviderMessage {
 export interface ThreadState {
   thread: ExecutionThread
   config: ExecutionConfig
+  /** By id, in the order in which they began. */
   items: Map<string, ThreadItem>
-  itemOrder: string[]
   turns: Map<string, TurnRecord>
-  turnOrder: string[]
+  /** All that the model was told and has said. */
   providerMessages: ProviderMessage[]
 }
 

@@ -49,15 +49,21 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   const streams = serveModelStreams(host)
 
   const processGroups = new ProcessGroupRegistry(runtimeState)
-  processGroups.reapOrphans()
+  try {
+    processGroups.reapOrphans()
+  } catch (error) {
+    // They are dead all the same: only their list could not be written, and a full disk must not keep us from starting.
+    complain(errMessage(error))
+  }
   const journal = new ChangeJournal(journalDir)
   const recovered = journal.recoverIncomplete()
   // Every turn waits for it, and fails as it did; nobody else has to know.
   recovered.catch(() => {})
 
   const logs = rolloutLogs(rollouts)
-  const threads = loadRollouts(logs, cwd => fallbackExecutionConfig(cwd, journalDir), complain)
+  const threads = loadRollouts(rollouts, cwd => fallbackExecutionConfig(cwd, journalDir), complain)
   const store = threadStore(threads, logs, notify)
+  const insistentStore = threadStore(threads, lenientLogs(logs, complain), notify)
 
   const guardian = new GuardianClient({
     ask: guardianModel(host, streams),
@@ -84,6 +90,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     ...threadRequests({
       threads,
       store,
+      insistentStore,
       logs,
       active,
       journalDir,
@@ -93,7 +100,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     }),
     ...turnRequests({
       store,
-      insistentStore: threadStore(threads, lenientLogs(logs, complain), notify),
+      insistentStore,
       active,
       recovered,
       undo,

@@ -4,8 +4,10 @@
  */
 export type Members = Record<string, unknown>
 
-export const record = (value: unknown): Members =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Members) : {}
+export const isRecord = (value: unknown): value is Members =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const record = (value: unknown): Members => (isRecord(value) ? value : {})
 
 /** The members of a JSON text; whatever is no object has none. */
 export function parseRecord(json: string): Members {

@@ -7,6 +7,7 @@ import { EMPTY_USAGE } from '../shared/usage.ts'
 import type { ThreadState, ThreadStore, ToolCall } from './contracts.ts'
 import { fallbackExecutionConfig } from './threads/execution-config.ts'
 import { rolloutLogs } from './threads/rollout-log.ts'
+import { newThreadState } from './threads/thread-state.ts'
 import { threadStore } from './threads/thread-store.ts'
 
 export interface ThreadFixture {
@@ -34,8 +35,8 @@ export function threadFixture(config: Partial<ExecutionConfig> = {}): ThreadFixt
 
   const fallback = fallbackExecutionConfig(workspace, join(userDataDir, 'journal'))
   const roots = [workspace]
-  const state: ThreadState = {
-    thread: {
+  const state = newThreadState(
+    {
       id: 'thread',
       conversationId: 'task',
       cwd: workspace,
@@ -47,7 +48,7 @@ export function threadFixture(config: Partial<ExecutionConfig> = {}): ThreadFixt
       updatedAt: 1,
       usage: EMPTY_USAGE,
     },
-    config: {
+    {
       ...fallback,
       workspaceRoot: workspace,
       approvalPolicy: 'on-request',
@@ -61,12 +62,7 @@ export function threadFixture(config: Partial<ExecutionConfig> = {}): ThreadFixt
       },
       ...config,
     },
-    items: new Map(),
-    itemOrder: [],
-    turns: new Map(),
-    turnOrder: [],
-    providerMessages: [],
-  }
+  )
   const turn: TurnRecord = {
     id: 'turn',
     threadId: 'thread',

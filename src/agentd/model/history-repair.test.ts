@@ -62,8 +62,8 @@ const faults: Record<string, [ProviderMessage[], ProviderMessage[]]> = {
     ],
     [user(said('a')), agent(call('c1')), user({ ...result('c1'), is_error: true, content: [said('b')] })],
   ],
-  'an answer to a first message that held nothing': [
-    [user(said('')), agent(said('a')), user(said('b'))],
+  'an answer to a first message that held nothing, and what answers it in turn': [
+    [user(said('')), agent(call('c1')), user(result('c1'), said('b'))],
     [user(said('b'))],
   ],
 }

@@ -39,15 +39,21 @@ export function repairHistory(history: readonly ProviderMessage[]): ProviderMess
     content.some(({ type }) => type !== 'tool_result'),
   )
   const accepted: ProviderMessage[] = []
+  // Most blocks are no results, and answer nothing.
+  const called = new Set<unknown>([undefined])
   let owed: ProviderBlock[] = []
 
   for (const [at, { role, content }] of history.entries()) {
+    // A history begins with the person, even when their first message held nothing that can be sent.
+    if (accepted.length === 0 && role === 'assistant') continue
+    for (const { id } of content) called.add(id)
     // A call that the provider runs itself may stay open while nothing but tool results follows: it goes on there.
     const isOpen = ({ type, id }: ProviderBlock) =>
       type === 'server_tool_use' && !answered.has(id) && at < lastSpoken
-    const kept = content.filter(block => isSendable(block) && !isOpen(block)).map(textOnlyWhenFailed)
-    // A history begins with the person, even when their first message held nothing that can be sent.
-    if (kept.length === 0 || (accepted.length === 0 && role === 'assistant')) continue
+    const kept = content
+      .filter(block => isSendable(block) && called.has(block.tool_use_id) && !isOpen(block))
+      .map(textOnlyWhenFailed)
+    if (kept.length === 0) continue
     if (role === 'assistant' && owed.length > 0) accepted.push({ role: 'user', content: owed })
     accepted.push({ role, content: role === 'user' ? [...owed, ...kept] : kept })
     owed = toolCalls(kept)

@@ -1,7 +1,7 @@
 import type { BetaRawContentBlockDelta, BetaRawMessageStreamEvent } from '@anthropic-ai/sdk/resources/beta'
 import { EMPTY_USAGE, type TokenUsage } from '../../shared/usage.ts'
 import type { ProviderBlock, ToolUse } from '../contracts.ts'
-import { type Members, record, text } from '../params.ts'
+import { isRecord, type Members, record, text } from '../params.ts'
 
 export interface AssembledMessage {
   id: string
@@ -181,7 +181,7 @@ function parseInput(json: string): Members {
   if (!json.trim()) return {}
   try {
     const input: unknown = JSON.parse(json)
-    if (record(input) === input) return record(input)
+    if (isRecord(input)) return input
   } catch {
     // Not JSON: handed on as it came, like everything else that is no object.
   }

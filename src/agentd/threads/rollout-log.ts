@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { errMessage } from '../rpc-peer.ts'
 
 const LINE_FEED = 10
-const CHUNK_BYTES = 1 << 20
 
 export type RolloutLogs = ReturnType<typeof rolloutLogs>
 
@@ -14,9 +13,6 @@ export function rolloutLogs(folder: string) {
   const file = (threadId: string) => join(folder, `${threadId.replace(/[^A-Za-z0-9_-]/g, '_')}.jsonl`)
 
   return {
-    folder,
-    file,
-
     append(threadId: string, record: object): void {
       const path = file(threadId)
       const line = `${JSON.stringify(record)}\n`
@@ -62,32 +58,5 @@ function endsWhole(path: string): boolean {
     return size === 0 || (readSync(log, last, 0, 1, size - 1) === 1 && last[0] === LINE_FEED)
   } finally {
     closeSync(log)
-  }
-}
-
-/**
- * Hands over a file's lines as bytes, without their line feeds. A log can be longer than any text can be, and
- * most of its lines need not be decoded.
- */
-export function* linesOf(path: string): Generator<Buffer> {
-  const file = openSync(path, 'r')
-  try {
-    let begun: Buffer[] = []
-    for (;;) {
-      const chunk = Buffer.allocUnsafe(CHUNK_BYTES)
-      const bytes = chunk.subarray(0, readSync(file, chunk, 0, CHUNK_BYTES, null))
-      if (bytes.length === 0) break
-      let start = 0
-      for (let end = bytes.indexOf(LINE_FEED); end >= 0; end = bytes.indexOf(LINE_FEED, start)) {
-        const rest = bytes.subarray(start, end)
-        yield begun.length > 0 ? Buffer.concat([...begun, rest]) : rest
-        begun = []
-        start = end + 1
-      }
-      if (start < bytes.length) begun.push(bytes.subarray(start))
-    }
-    if (begun.length > 0) yield Buffer.concat(begun)
-  } finally {
-    closeSync(file)
   }
 }

@@ -2,13 +2,15 @@ import type { DaemonRequests } from '../../shared/daemon-methods.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import { RpcCallError, RpcError } from '../../shared/rpc.ts'
 import type { ThreadItem } from '../../shared/thread-items.ts'
-import type { ExecutionThread, TurnRecord, UndoResult } from '../../shared/threads.ts'
+import type { ExecutionThread, UndoResult } from '../../shared/threads.ts'
 import { DYNAMIC_TOOLS } from '../../shared/tool-names.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import { limit, record, text, texts } from '../params.ts'
 import { readEffort, readExecutionConfig, readTier } from './execution-config.ts'
+import { endOpenItems } from './open-items.ts'
 import type { RolloutLogs } from './rollout-log.ts'
+import { newThreadState } from './thread-state.ts'
 
 const RESTARTED = 'The execution runtime restarted before this turn finished. Send again to continue.'
 
@@ -20,6 +22,8 @@ export type Handlers<M extends keyof DaemonRequests> = {
 export interface ThreadRequestOptions {
   threads: Map<string, ThreadState>
   store: ThreadStore
+  /** Sends also what it cannot log: the main process must not wait for ever for a turn's end. */
+  insistentStore: ThreadStore
   logs: RolloutLogs
   active: ReadonlyMap<string, RunningTurn>
   journalDir: string
@@ -48,12 +52,10 @@ type ThreadMethod =
   | 'fileChange/undo'
 
 export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMethod> {
-  const { threads, store, logs, active } = options
+  const { threads, store, insistentStore, logs, active } = options
   const find = (params: unknown) => store.requireThread(text(record(params).threadId))
-  const lastItems = (state: ThreadState, most: unknown): ThreadItem[] =>
-    state.itemOrder.slice(-limit(most, 1000, 200)).flatMap(id => state.items.get(id) ?? [])
-  const lastTurns = (state: ThreadState, most: unknown): TurnRecord[] =>
-    state.turnOrder.slice(-limit(most, 1000, 200)).flatMap(id => state.turns.get(id) ?? [])
+  const last = <T>(records: Map<string, T>, most: unknown): T[] =>
+    [...records.values()].slice(-limit(most, 1000, 200))
 
   return {
     'thread/start'(params) {
@@ -72,17 +74,16 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
         updatedAt: time,
         usage: EMPTY_USAGE,
       }
-      threads.set(thread.id, {
-        thread,
-        config,
-        items: new Map(),
-        itemOrder: [],
-        turns: new Map(),
-        turnOrder: [],
-        providerMessages: [],
-      })
-      store.appendInternal(thread.id, { recordType: 'thread/config', threadId: thread.id, config })
-      store.publish(thread.id, 'thread/started', { thread })
+      threads.set(thread.id, newThreadState(thread, config))
+      try {
+        store.appendInternal(thread.id, { recordType: 'thread/config', threadId: thread.id, config })
+        store.publish(thread.id, 'thread/started', { thread })
+      } catch (error) {
+        // Nobody learns of this thread, so nobody could delete it.
+        threads.delete(thread.id)
+        logs.remove(thread.id)
+        throw error
+      }
       return { thread }
     },
 
@@ -94,19 +95,19 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
         .map(({ thread }) => thread),
     }),
 
-    'thread/items/list': params => ({ items: lastItems(find(params), record(params).limit) }),
+    'thread/items/list': params => ({ items: last(find(params).items, record(params).limit) }),
 
-    'thread/turns/list': params => ({ turns: lastTurns(find(params), record(params).limit) }),
+    'thread/turns/list': params => ({ turns: last(find(params).turns, record(params).limit) }),
 
     'thread/snapshot'(params) {
       const state = find(params)
       const { itemLimit, turnLimit } = record(params)
       return {
         thread: state.thread,
-        items: lastItems(state, itemLimit),
-        turns: lastTurns(state, turnLimit),
-        totalItems: state.itemOrder.length,
-        totalTurns: state.turnOrder.length,
+        items: last(state.items, itemLimit),
+        turns: last(state.turns, turnLimit),
+        totalItems: state.items.size,
+        totalTurns: state.turns.size,
       }
     },
 
@@ -119,15 +120,20 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
           active.get(threadId)?.turnId !== turn.id,
       )
       for (const turn of cutShort) {
-        store.putTurn(state, { ...turn, status: 'failed', completedAt: now(), error: RESTARTED })
-        store.publish(threadId, 'turn/error', {
+        const ending = { status: 'interrupted', reason: RESTARTED } as const
+        endOpenItems(insistentStore, state, { turnId: turn.id }, ending)
+        insistentStore.putTurn(state, { ...turn, status: 'failed', completedAt: now(), error: RESTARTED })
+        insistentStore.publish(threadId, 'turn/error', {
           threadId,
           turnId: turn.id,
           message: RESTARTED,
           willRetry: false,
         })
       }
-      if (cutShort.length > 0 && !active.has(threadId)) store.setStatus(state, 'error')
+      if (active.has(threadId)) return { thread: state.thread }
+      if (cutShort.length > 0) insistentStore.setStatus(state, 'error')
+      // Killed just before a turn began, or just after it had ended.
+      else if (isBusy(state.thread)) insistentStore.setStatus(state, 'idle')
       return { thread: state.thread }
     },
 
@@ -216,3 +222,5 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
     },
   }
 }
+
+const isBusy = ({ status }: ExecutionThread): boolean => status === 'running' || status === 'interrupting'

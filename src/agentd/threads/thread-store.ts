@@ -2,8 +2,8 @@ import type { DaemonNotifications } from '../../shared/daemon-methods.ts'
 import { now } from '../../shared/identifiers.ts'
 import { RpcCallError, RpcError } from '../../shared/rpc.ts'
 import type { HostLink, ThreadState, ThreadStore } from '../contracts.ts'
-import { putItem, putTurn } from './replay.ts'
 import type { RolloutLogs } from './rollout-log.ts'
+import { putItem, putTurn } from './thread-state.ts'
 
 /** Past this, a command's output is sent and no longer logged: replay has no use for it, and logs must stay short. */
 const LOGGED_OUTPUT_BYTES = 256 * 1024

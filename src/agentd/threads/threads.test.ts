@@ -1,8 +1,7 @@
-import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { DaemonNotifications } from '../../shared/daemon-methods.ts'
 import type { AgentMessageItem, FileChangeItem } from '../../shared/thread-items.ts'
 import type { TurnRecord } from '../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
@@ -24,7 +23,7 @@ function open(active = new Map<string, RunningTurn>()) {
   const logs = rolloutLogs(folder)
   const complaints: string[] = []
   const threads = loadRollouts(
-    logs,
+    folder,
     cwd => fallbackExecutionConfig(cwd, '/journal'),
     line => complaints.push(line),
   )
@@ -33,6 +32,7 @@ function open(active = new Map<string, RunningTurn>()) {
   const requests = threadRequests({
     threads,
     store,
+    insistentStore: store,
     logs,
     active,
     journalDir: '/journal',
@@ -46,7 +46,15 @@ function open(active = new Map<string, RunningTurn>()) {
     const { thread } = await requests['thread/start']({ conversationId: 'c', cwd: '/w', executionConfig })
     return store.requireThread(thread.id)
   }
-  return { threads, store, requests, sent, start, complaints, log: (id: string) => logs.file(id) }
+  return {
+    threads,
+    store,
+    requests,
+    sent,
+    start,
+    complaints,
+    log: (id: string) => join(folder, `${id}.jsonl`),
+  }
 }
 
 const turn = (id: string, status: TurnRecord['status'] = 'running'): TurnRecord => ({
@@ -80,16 +88,21 @@ test('a restart gives back every thread as it was, also one cut short in the mid
   const before = open()
   const state = await before.start()
   const threadId = state.thread.id
-  before.store.putTurn(state, turn('turn-1'))
-  before.store.publish(threadId, 'turn/started', { threadId, turn: turn('turn-1') })
-  record(before, state, 'item/started', message('done'))
-  before.store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId: 'done', text: 'never twice' })
-  record(before, state, 'item/completed', message('done', 'never twice'))
-  record(before, state, 'item/started', message('begun'))
-  for (const text of ['half ', 'a sentence']) {
-    before.store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId: 'begun', text })
+  const stream = (itemId: string, ...texts: string[]) => {
+    for (const text of texts)
+      before.store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId, text })
+    before.store.putItem(state, message(itemId, texts.join('')))
   }
-  state.items.set('begun', message('begun', 'half a sentence'))
+  for (const id of ['stopped', 'running']) {
+    before.store.putTurn(state, turn(id))
+    before.store.publish(threadId, 'turn/started', { threadId, turn: turn(id) })
+    record(before, state, 'item/started', message(`${id}: done`))
+    stream(`${id}: done`, 'never twice')
+    record(before, state, 'item/completed', message(`${id}: done`, 'never twice'))
+    record(before, state, 'item/started', message(`${id}: begun`))
+    stream(`${id}: begun`, 'half ', 'a sentence')
+    if (id === 'stopped') before.store.publish(threadId, 'turn/completed', { threadId, turn: turn(id) })
+  }
   const said = { role: 'user' as const, content: [{ type: 'text', text: 'hello' }] }
   state.providerMessages.push(said)
   before.store.appendInternal(threadId, { recordType: 'provider/message', threadId, message: said })
@@ -132,7 +145,7 @@ test('a rewind empties the history, and what follows it counts', async () => {
 
   const state = open().threads.get(threadId)
   expect(state?.providerMessages.map(({ content }) => content[0]?.text)).toEqual(['kept'])
-  expect([state?.itemOrder, state?.turnOrder, state?.thread.status]).toEqual([[], [], 'idle'])
+  expect([state?.items.size, state?.turns.size, state?.thread.status]).toEqual([0, 0, 'idle'])
 })
 
 test('a chatty command is logged in part, and a log that grew long is shortened to the same state', async () => {
@@ -164,15 +177,39 @@ test('resuming fails every turn that a restart cut short, but not the one that r
   const daemon = open(active)
   const state = await daemon.start()
   const threadId = state.thread.id
-  for (const id of ['lost-1', 'lost-2', 'live']) daemon.store.putTurn(state, turn(id))
+  for (const id of ['lost-1', 'lost-2', 'live']) {
+    daemon.store.putTurn(state, turn(id))
+    daemon.store.putItem(state, { id, turnId: id, status: 'running' } as FileChangeItem)
+  }
   active.set(threadId, { turnId: 'live' } as RunningTurn)
   daemon.sent.length = 0
 
   await daemon.requests['thread/resume']({ threadId })
 
   expect([...state.turns.values()].map(({ status }) => status)).toEqual(['failed', 'failed', 'running'])
-  const errors = daemon.sent.map(({ params }) => (params as DaemonNotifications['turn/error']).turnId)
-  expect(errors).toEqual(['lost-1', 'lost-2'])
+  expect([...state.items.values()]).toMatchObject([
+    { status: 'interrupted' },
+    { status: 'interrupted' },
+    { status: 'running' },
+  ])
+  const told = ['item/completed', 'turn/error']
+  expect(daemon.sent.map(({ method }) => method)).toEqual([...told, ...told])
+})
+
+test('a thread that was killed between two turns is no longer busy once it is resumed', async () => {
+  const daemon = open()
+  const state = await daemon.start()
+  daemon.store.setStatus(state, 'running')
+  const resumed = await daemon.requests['thread/resume']({ threadId: state.thread.id })
+  expect(resumed.thread.status).toBe('idle')
+})
+
+test('a thread that cannot be logged does not begin', async () => {
+  const { start, threads } = open()
+  renameSync(folder, `${folder}-aside`)
+  await expect(start()).rejects.toThrow('ENOENT')
+  renameSync(`${folder}-aside`, folder)
+  expect(threads.size).toBe(0)
 })
 
 test('the settings of a thread are fixed but for the attended flag', async () => {

@@ -7,9 +7,10 @@ export function appendProviderMessage(
   state: ThreadState,
   message: ProviderMessage,
 ): void {
-  const threadId = state.thread.id
-  store.appendInternal(threadId, { recordType: 'provider/message', threadId, message })
-  state.providerMessages.push(message)
+  // First, because it may still have to be read from the log that the message is added to.
+  const { providerMessages, thread } = state
+  store.appendInternal(thread.id, { recordType: 'provider/message', threadId: thread.id, message })
+  providerMessages.push(message)
 }
 
 /** Adds the person's words behind whatever state the last turn left the history in. */
@@ -35,9 +36,8 @@ export function appendSteering(store: ThreadStore, state: ThreadState, { steerin
 
 /** Of earlier turns, what was asked and answered: the history of a thread whose own is gone. */
 export function providerHistoryBeforeTurn(state: ThreadState, turnId: string): ProviderMessage[] {
-  return state.itemOrder.flatMap((id): ProviderMessage[] => {
-    const item = state.items.get(id)
-    if (!item || item.turnId === turnId) return []
+  return [...state.items.values()].flatMap((item): ProviderMessage[] => {
+    if (item.turnId === turnId) return []
     if (item.type === 'userMessage') {
       return [{ role: 'user', content: providerContentFromParts(item.parts) }]
     }

@@ -1,7 +1,7 @@
 import type { FileChangeItem, ThreadItem } from '../../shared/thread-items.ts'
 import type { UndoResult } from '../../shared/threads.ts'
 import type { ThreadState, ThreadStore } from '../contracts.ts'
-import { removeFrom } from '../threads/replay.ts'
+import { removeFrom } from '../threads/thread-state.ts'
 
 /** What a discarded attempt has left behind on the machine. */
 export interface PendingRewind {

@@ -5,6 +5,7 @@ import type { TurnRecord, UndoResult } from '../../shared/threads.ts'
 import type { TokenUsage } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import type { Members } from '../params.ts'
+import { endOpenItems } from '../threads/open-items.ts'
 import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
 import { appendSteering } from './provider-history.ts'
 import { type PendingRewind, revertDiscardedChanges } from './rewind.ts'
@@ -89,12 +90,8 @@ function endTurn(
   // An empty history is made anew from the timeline, which holds these messages.
   if (state.providerMessages.length > 0) appendSteering(store, state, running)
 
-  for (const item of state.items.values()) {
-    if (item.type !== 'webResearch' || item.turnId !== turn.id || item.status !== 'running') continue
-    const settled = { ...item, status: hasFailed ? 'failed' : 'interrupted' } as const
-    store.putItem(state, settled)
-    store.publish(threadId, 'item/completed', { threadId, item: settled })
-  }
+  const status = hasFailed ? 'failed' : 'interrupted'
+  endOpenItems(store, state, { turnId: turn.id }, { status, reason: turn.error ?? '' })
   store.putTurn(state, turn)
   if (turn.error !== undefined) {
     store.publish(threadId, 'turn/error', {

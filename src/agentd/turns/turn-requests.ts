@@ -6,10 +6,10 @@ import type { UserMessageItem } from '../../shared/thread-items.ts'
 import type { TurnRecord } from '../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
-import { list, record, text } from '../params.ts'
+import { isRecord, list, record, text } from '../params.ts'
 import { addFinishedItem } from '../threads/finished-item.ts'
-import { removeFrom } from '../threads/replay.ts'
 import type { Handlers } from '../threads/thread-requests.ts'
+import { removeFrom } from '../threads/thread-state.ts'
 import { rewindThread } from './rewind.ts'
 import { runTurn, type TurnServices } from './run-turn.ts'
 
@@ -32,7 +32,7 @@ export function turnRequests(
       const { threadId, input, clientMessageId, replaceFromTurnId, additionalContext } = record(params)
       const state = store.requireThread(text(threadId))
       const discarded = text(replaceFromTurnId)
-      if (discarded && discarded !== state.turnOrder.at(-1)) {
+      if (discarded && discarded !== [...state.turns.keys()].at(-1)) {
         const message =
           'That retry target is no longer the latest turn. Review the current task before retrying.'
         throw new RpcCallError(RpcError.InvalidParams, message)
@@ -108,7 +108,8 @@ const userMessage = (turnId: string, input: unknown, clientMessageId: unknown): 
   id: uuidv7(),
   turnId,
   type: 'userMessage',
-  parts: list(input) as MessagePart[],
+  // What is no record would fail this turn, and every later one that reads it.
+  parts: list(input).filter(isRecord) as unknown as MessagePart[],
   clientMessageId: text(clientMessageId),
   createdAt: now(),
 })

@@ -54,21 +54,30 @@ export function webActivity(store: ThreadStore, state: ThreadState, turn: TurnRe
       ...(error && { error }),
     })
 
+  /** Takes a call as it begins, and every block once it is whole; those that are not of the web say nothing here. */
+  function note(block: ProviderBlock): void {
+    if (block.type === 'server_tool_use' && (block.name === 'web_search' || block.name === 'web_fetch')) {
+      const callId = text(block.id)
+      const asked = record(block.input)
+      const input = text(asked.query) || text(asked.url)
+      const tool = block.name === 'web_search' ? 'search' : 'fetch'
+      if (items.get(callId)?.input !== input) show('item/started', callId, { tool, input })
+    } else if (block.type === 'web_search_tool_result') {
+      finish(block, 'search', parseWebSearchResult(block.content))
+    } else if (block.type === 'web_fetch_tool_result') {
+      finish(block, 'fetch', parseWebFetchResult(block.content))
+    }
+  }
+
   return {
-    /** Takes a call as it begins, and every block once it is whole; those that are not of the web say nothing here. */
-    note(block: ProviderBlock): void {
-      if (block.type === 'server_tool_use' && (block.name === 'web_search' || block.name === 'web_fetch')) {
-        const callId = text(block.id)
-        const asked = record(block.input)
-        const input = text(asked.query) || text(asked.url)
-        const tool = block.name === 'web_search' ? 'search' : 'fetch'
-        if (items.get(callId)?.input !== input) show('item/started', callId, { tool, input })
-      } else if (block.type === 'web_search_tool_result') {
-        left.searches--
-        finish(block, 'search', parseWebSearchResult(block.content))
-      } else if (block.type === 'web_fetch_tool_result') {
-        left.fetches--
-        finish(block, 'fetch', parseWebFetchResult(block.content))
+    note,
+
+    /** Takes a whole answer: its lookups count from now on, and how each of them ended is told once more. */
+    project(content: readonly ProviderBlock[]): void {
+      for (const block of content) {
+        if (block.type === 'web_search_tool_result') left.searches--
+        if (block.type === 'web_fetch_tool_result') left.fetches--
+        note(block)
       }
     },
 

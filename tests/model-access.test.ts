@@ -62,9 +62,7 @@ test.each<[string, Answer, string]>([
   service.model(answer, [say('Here I am.')])
   const { status, error, errorStatus, errorCode } = await host.run(threadId, 'Hello.')
   expect(status).toBe('failed')
-  expect(providerErrorCopy(error ?? '', errorStatus ?? undefined, errorCode ?? undefined).message).toBe(
-    sentence,
-  )
+  expect(providerErrorCopy(error ?? '', errorStatus, errorCode).message).toBe(sentence)
   expect(await host.run(threadId, 'Hello?')).toMatchObject({ status: 'completed' })
 })
 

@@ -143,8 +143,8 @@ export class MainRuntime {
     this.#client.on('turn/started', ({ turn }) => this.#supervisor.noteTurnStarted(turn.threadId, turn.id))
     this.#client.on('turn/completed', ({ turn }) => {
       this.#supervisor.noteTurnEnded(turn.threadId)
-      this.#approvals.endTurn(turn)
       this.#model.endTurn(turn.id)
+      this.#approvals.endTurn(turn)
     })
     if (!db.app.readOnly) this.#approvals.restore(this.#threadToConversation.keys())
     const defaults = createServicesStub()

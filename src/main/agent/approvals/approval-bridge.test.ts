@@ -133,11 +133,21 @@ test('trust that cannot be written down is not given', async () => {
 })
 
 test('a decision that cannot be written down is no decision', async () => {
-  const { bridge, answer } = launch()
-  const asked = bridge.requestCommandApproval(command('touch a'))
-  stores.app.exec('DROP TABLE audit_log')
+  const { bridge, answer, cards, resumed } = launch()
+  const held = bridge.requestCommandApproval(command('touch a'))
+  answer('hold')
+  await held
+  const asked = bridge.requestCommandApproval(command('touch b'))
+  stores.app.exec('ALTER TABLE audit_log RENAME TO gone')
   answer('allow_once')
   await expect(asked).rejects.toThrow()
+
+  // The held one is settled all the same, so its task has to ask anew.
+  expect(() => answer('allow_once')).toThrow()
+  expect(resumed).toEqual([expect.stringContaining('approved')])
+  stores.app.exec('ALTER TABLE gone RENAME TO audit_log')
+  void bridge.requestCommandApproval(command('touch a'))
+  expect(cards()).toMatchObject([{ held: false }])
 })
 
 test('asking stops after sixty cards in an hour', async () => {

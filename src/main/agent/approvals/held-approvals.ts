@@ -104,15 +104,19 @@ export class HeldApprovals {
     this.#drop(requestId)
     if (!settled) return refused('that request has already been answered')
 
-    if (approved) {
-      const offer = decision === 'allow_task' ? card.grantOffer : null
-      if (offer) this.#grants.allowForTask(card.threadId, offer)
-      recordDecision(db, card, { decision: 'allow_once', source: 'person', reason })
-      this.#grants.allowOnce(card)
-    } else {
-      recordDecision(db, card, { decision: 'deny', source: 'person', reason }, 'declined')
+    try {
+      if (approved) {
+        const offer = decision === 'allow_task' ? card.grantOffer : null
+        if (offer) this.#grants.allowForTask(card.threadId, offer)
+        recordDecision(db, card, { decision: 'allow_once', source: 'person', reason })
+        this.#grants.allowOnce(card)
+      } else {
+        recordDecision(db, card, { decision: 'deny', source: 'person', reason }, 'declined')
+      }
+    } finally {
+      // The card is settled. What could not be written down allows nothing, but brings the task back to ask again.
+      resume(card, approved ? 'approved' : 'declined')
     }
-    resume(card, approved ? 'approved' : 'declined')
     return ACCEPTED
   }
 

@@ -14,6 +14,8 @@ import type { AppInfo, RuntimeHealth } from '../src/shared/application.ts'
 import { fails, json, startAccountService } from './harness/account-service.ts'
 import { say } from './harness/model-script.ts'
 
+const AGENTD = join(import.meta.dirname, '../dist/agentd/index.js')
+
 let folder: string
 let utility: UtilityHost
 beforeEach(() => {
@@ -64,7 +66,7 @@ async function startWith(daemon: string) {
   })
   const seen: RuntimeHealth[] = []
   runtime.services.system.onRuntimeHealth(health => seen.push(health))
-  return { runtime, seen, db, calls }
+  return { runtime, seen, db, calls, paths }
 }
 
 test('a first try that fails ends up as a good start once the daemon is back', async () => {
@@ -91,13 +93,13 @@ test('a quit answers what the daemon has asked before it ends it', async () => {
 import { appendFileSync } from 'node:fs'
 const send = message => process.send(JSON.stringify({ jsonrpc: '2.0', ...message }))
 process.on('message', text => {
-  const { id, method, result } = JSON.parse(text)
-  appendFileSync('${heard}', (method ?? result.decision) + ' ')
-  if (method === 'shutdown') process.exit()
-  if (id && method) send({ id, result: { protocolVersion: '2.0' } })
-  if (method !== 'initialized') return
-  const params = ${JSON.stringify(commandRequest('touch a'))}
-  send({ id: 1, method: 'item/commandExecution/requestApproval', params })
+  for (const { id, method, result } of text.split('\\n').map(line => JSON.parse(line))) {
+    appendFileSync('${heard}', (method ?? result.decision) + ' ')
+    if (method === 'shutdown') process.exit()
+    if (id && method) send({ id, result: { protocolVersion: '2.0' } })
+    const params = ${JSON.stringify(commandRequest('touch a'))}
+    if (method === 'initialized') send({ id: 1, method: 'item/commandExecution/requestApproval', params })
+  }
 })`)
   const { approvals } = runtime.services
   const asked = new Promise(resolve => approvals.onPendingChanged(resolve))
@@ -106,7 +108,7 @@ process.on('message', text => {
   expect(runtime.isBusy()).toEqual({ busy: true, reason: 'an approval is waiting' })
   await runtime.stop()
   expect(runtime.isBusy()).toEqual({ busy: false, reason: null })
-  expect(readFileSync(heard, 'utf8')).toBe('initialize initialized hold shutdown ')
+  expect(readFileSync(heard, 'utf8')).toBe('initialize initialized thread/read hold shutdown ')
   expect(await approvals.pending()).toMatchObject([{ held: true }])
 })
 
@@ -176,4 +178,24 @@ process.on('message', text => {
   await runtime.stop()
   expect(usageWindow(db.app, 0, Date.now() + 1).included).toMatchObject({ requests: 1, outputTokens: 50 })
   expect(getThread(db.app, 'thread of a')).toMatchObject({ totalCostMicroUsd: 1750 })
+})
+
+test('a turn that ended with the whole application is over at the next start', async () => {
+  const { runtime, paths } = await startWith(`import ${JSON.stringify(AGENTD)}`)
+  const threadId = 'thread of a'
+  const log = join(paths.rollouts, 'thread_of_a.jsonl')
+  const turn = { id: 'turn', threadId, status: 'running' }
+  const cutShort = [
+    { method: 'thread/started', params: { thread: { id: threadId, cwd: '/' } } },
+    { method: 'thread/status/changed', params: { threadId, status: 'running' } },
+    { method: 'turn/started', params: { threadId, turn } },
+  ]
+  writeFileSync(log, cutShort.map(entry => `${JSON.stringify(entry)}\n`).join(''))
+  await runtime.start()
+  await runtime.stop()
+  const told = readFileSync(log, 'utf8').trim().split('\n').slice(cutShort.length)
+  expect(told.map(line => JSON.parse(line))).toMatchObject([
+    { method: 'turn/error', params: { turnId: 'turn' } },
+    { method: 'thread/status/changed', params: { status: 'error' } },
+  ])
 })

@@ -24,6 +24,7 @@ import { hostHandlers } from './host-handlers.ts'
 import { localTelemetry } from './local-telemetry.ts'
 import { ModelAccess } from './model-access.ts'
 import { RemoteDeletion } from './remote-deletion.ts'
+import { resumeThreads } from './resume-threads.ts'
 import { RuntimeHealthState } from './runtime-health.ts'
 
 export interface MainRuntimeOptions {
@@ -247,6 +248,7 @@ export class MainRuntime {
   async #onReady({ recoversStart }: ReadyReport): Promise<void> {
     this.#health.set('healthy')
     if (recoversStart) this.#started = Promise.resolve()
+    await resumeThreads(this.#client, this.#supervisor, this.#threadToConversation.keys())
   }
 
   #onCrash({ willRestart, interrupted }: CrashReport): void {

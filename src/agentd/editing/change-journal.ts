@@ -1,5 +1,5 @@
 import { mkdir, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { replaceFile } from '../../node/replace-file.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
@@ -280,7 +280,7 @@ async function restore(changes: readonly StoredChange[], root: string): Promise<
       const current = sha256(await readRegularFile(path, root))
       if (current === beforeSha256) return
       if (current !== afterSha256) throw new DisplacedTargetError(`${path} holds newer work`)
-      if (before !== null) await remakeFolder(path, root)
+      if (before !== null) remakeFolder(dirname(path), root)
       await writeVersion(path, decode(before), mode, root)
     } catch (error) {
       if (!(error instanceof DisplacedTargetError)) throw error

@@ -1,5 +1,6 @@
+import { closeSync, fstatSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
-import { accepted } from '../safety/path-guard.ts'
+import { accepted, readOpened } from '../safety/path-guard.ts'
 import type { MaterializedChange } from './change-set.ts'
 import { type PatchHunk, type PatchOperation, PatchParseError } from './patch-grammar.ts'
 import { applyHunks } from './patch-hunks.ts'
@@ -54,11 +55,11 @@ async function vacantPath(candidate: string, { guard, cwd }: PatchContext): Prom
 async function readTarget(candidate: string, context: PatchContext) {
   const { handle, path } = await context.guard.openRead(candidate, context.cwd)
   try {
-    const bytes = await handle.readFile()
+    const bytes = await readOpened(handle)
     if (bytes.includes(0)) throw new PatchParseError(`${path} is binary and cannot be patched`)
-    return { path, bytes, mode: (await handle.stat()).mode }
+    return { path, bytes, mode: fstatSync(handle).mode }
   } finally {
-    await handle.close()
+    closeSync(handle)
   }
 }
 

@@ -1,8 +1,21 @@
-import { constants, realpathSync } from 'node:fs'
-import { lstat, mkdir, open, realpath, unlink } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { flushFolder, replaceFile } from '../../node/replace-file.ts'
-import { contains, oNoFollow, resolveExistingAncestor } from '../safety/path-guard.ts'
+import {
+  closeSync,
+  fchmodSync,
+  fsync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  statSync,
+  unlinkSync,
+  writeFile,
+} from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { promisify } from 'node:util'
+import { flushFolder } from '../../node/replace-file.ts'
+import { uuidv7 } from '../../shared/identifiers.ts'
+import { inFolder } from '../safety/in-folder.ts'
+import { contains, READ_WARILY, readOpened } from '../safety/path-guard.ts'
 
 /** Something else has taken the place of the file a change was made for. A disk that fails is no such thing. */
 export class DisplacedTargetError extends Error {
@@ -12,14 +25,16 @@ export class DisplacedTargetError extends Error {
 /** The bytes of a patch's target, or null when there is none. */
 export async function readRegularFile(path: string, workspace: string): Promise<Buffer | null> {
   try {
-    refuseMoved('file', path, await realpath(dirname(path)), workspace)
-    if (!(await lstat(path)).isFile()) throw new DisplacedTargetError(`${path} is not a regular file`)
-    // Neither a link nor a pipe that took the file's place since can lead away or hold us up.
-    const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK | oNoFollow())
+    const handle = inFolder(dirname(path), folder => {
+      refuseMoved('file', path, folder, workspace)
+      const name = basename(path)
+      if (!lstatSync(name).isFile()) throw new DisplacedTargetError(`${path} is not a regular file`)
+      return openSync(name, READ_WARILY)
+    })
     try {
-      return await file.readFile()
+      return await readOpened(handle)
     } finally {
-      await file.close()
+      closeSync(handle)
     }
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return null
@@ -35,19 +50,52 @@ export async function writeVersion(
   mode: number,
   workspace: string,
 ): Promise<void> {
-  const folder = dirname(path)
-  const status = await lstat(path).catch(unlessMissing)
-  if (bytes === null && status === null) return
-  refuseMoved('write', path, await realpath(folder), workspace)
-  if (status?.isSymbolicLink()) {
-    throw new DisplacedTargetError(`refusing to replace symbolic link ${path}`)
-  }
+  const name = basename(path)
+  const beside: Beside = step =>
+    inFolder(dirname(path), folder => {
+      refuseMoved('write', path, folder, workspace)
+      if (lstatSync(name, { throwIfNoEntry: false })?.isSymbolicLink()) {
+        throw new DisplacedTargetError(`refusing to replace symbolic link ${path}`)
+      }
+      return step()
+    })
   if (bytes === null) {
-    await unlink(path).catch(unlessMissing)
-    await flushFolder(folder)
+    try {
+      beside(() => unlinkSync(name))
+    } catch (error) {
+      // Gone already, perhaps with its folder.
+      if (codeOf(error) === 'ENOENT') return
+      throw error
+    }
   } else {
-    const beforeRename = () => refuseMoved('write', path, realpathSync(folder), workspace)
-    await replaceFile(path, bytes, { mode: mode & 0o777, beforeRename })
+    await replaceBeside(name, bytes, mode & 0o777, beside)
+  }
+  await flushFolder(dirname(path))
+}
+
+/** Takes a step in the target's folder, which is looked at again each time. */
+type Beside = <T>(step: () => T) => T
+
+/** A file is replaced whole, and never by its path: a command that still runs could lead that elsewhere. */
+async function replaceBeside(name: string, bytes: Buffer, mode: number, beside: Beside): Promise<void> {
+  const temporary = `.orvo-${process.pid}-${uuidv7()}.tmp`
+  const handle = beside(() => openSync(temporary, 'wx', mode))
+  try {
+    try {
+      await promisify(writeFile)(handle, bytes)
+      fchmodSync(handle, mode)
+      await promisify(fsync)(handle)
+    } finally {
+      closeSync(handle)
+    }
+    beside(() => renameSync(temporary, name))
+  } catch (error) {
+    try {
+      beside(() => unlinkSync(temporary))
+    } catch {
+      // The first failure is the one to report.
+    }
+    throw error
   }
 }
 
@@ -61,24 +109,18 @@ function refuseMoved(use: 'file' | 'write', path: string, realFolder: string, wo
   }
 }
 
-/** Makes the folder of a file that is to come back. */
-export async function remakeFolder(path: string, workspace: string): Promise<void> {
-  const folder = dirname(path)
-  if (!contains(workspace, await resolveExistingAncestor(folder))) {
-    throw new DisplacedTargetError(`write parent escaped the workspace: ${path}`)
-  }
-  try {
-    await mkdir(folder, { recursive: true })
-  } catch (error) {
-    // A file, or a link that leads nowhere, lies where one of the folders was.
-    if (!['EEXIST', 'ENOTDIR', 'ENOENT'].includes(codeOf(error) ?? '')) throw error
-    throw new DisplacedTargetError(`write parent changed during commit: ${path}`)
-  }
-}
-
-function unlessMissing(error: unknown): null {
-  if (codeOf(error) !== 'ENOENT') throw error
-  return null
+/** Makes a folder for what is to come back, and those above it as far as they are gone. */
+export function remakeFolder(path: string, workspace: string): void {
+  if (statSync(path, { throwIfNoEntry: false })) return
+  remakeFolder(dirname(path), workspace)
+  inFolder(dirname(path), folder => {
+    refuseMoved('write', path, folder, workspace)
+    const name = basename(path)
+    if (lstatSync(name, { throwIfNoEntry: false })) {
+      throw new DisplacedTargetError(`a link that leads nowhere is in the way: ${path}`)
+    }
+    mkdirSync(name)
+  })
 }
 
 const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code

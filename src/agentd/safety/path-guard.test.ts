@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -59,8 +68,8 @@ test('names that only resemble credentials pass', async () => {
 
 test('only a regular file that was judged is opened', async () => {
   const { handle, path, size } = await guard.openRead('linked/a.md', root)
-  expect([await handle.readFile('utf8'), path, size]).toEqual(['inside', join(root, 'notes/a.md'), 6])
-  await handle.close()
+  expect([readFileSync(handle, 'utf8'), path, size]).toEqual(['inside', join(root, 'notes/a.md'), 6])
+  closeSync(handle)
 
   const refused = (candidate: string) =>
     guard.openRead(candidate, root).then(

@@ -1,6 +1,8 @@
-import { type BigIntStats, constants } from 'node:fs'
-import { type FileHandle, lstat, open, realpath } from 'node:fs/promises'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { closeSync, constants, fstatSync, lstatSync, openSync, readFile } from 'node:fs'
+import { realpath } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { promisify } from 'node:util'
+import { inFolder } from './in-folder.ts'
 import { CREDENTIAL_FILE_PATTERNS, DEFERRED_EXECUTION_PATTERNS, dedupe } from './protected-paths.ts'
 
 export interface PathPolicy {
@@ -46,8 +48,8 @@ export class PathGuardError extends Error {
 }
 
 export interface OpenedFile {
-  /** Whoever asked for it closes it. */
-  handle: FileHandle
+  /** The descriptor; whoever asked for it closes it. */
+  handle: number
   path: string
   size: number
 }
@@ -92,25 +94,32 @@ export class PathGuard {
    * or the file system's own error.
    */
   async openRead(candidate: string, cwd: string): Promise<OpenedFile> {
-    const { path } = accepted(await this.validate(candidate, cwd, 'read'))
-    const judged = await lstat(path, { bigint: true })
-    if (judged.isSymbolicLink()) throw refusal('symlink', path, 'target is a symbolic link')
-    // Before the open as well: opening a pipe or a device can wait for ever or set something off.
-    if (!judged.isFile()) throw notRegular(path)
-    const handle = await openUnfollowed(path)
-    try {
-      const opened = await handle.stat({ bigint: true })
-      if (!opened.isFile()) throw notRegular(path)
-      const real = accepted(this.check(await realpath(path), 'read')).path
-      // Looked at again, so that a folder swapped for a link and back in between is noticed.
-      if (!isSameFile(opened, judged) || !isSameFile(opened, await lstat(real, { bigint: true }))) {
-        throw refusal('moved_under_us', path, 'file identity changed between check and open')
-      }
-      return { handle, path, size: Number(opened.size) }
-    } catch (error) {
-      await handle.close()
-      throw error
+    const judged = accepted(await this.validate(candidate, cwd, 'read')).path
+    return inFolder(dirname(judged), folder => {
+      const { path } = accepted(this.check(join(folder, basename(judged)), 'read'))
+      return { path, ...openRegularFile(path) }
+    })
+  }
+}
+
+/** Opens the file of that name in the folder we stand in. */
+function openRegularFile(path: string): { handle: number; size: number } {
+  const name = basename(path) || '.'
+  const judged = lstatSync(name, { bigint: true })
+  if (judged.isSymbolicLink()) throw refusal('symlink', path, 'target is a symbolic link')
+  // Before the open as well: opening a pipe or a device can wait for ever or set something off.
+  if (!judged.isFile()) throw notRegular(path)
+  const handle = openUnfollowed(name, path)
+  try {
+    const opened = fstatSync(handle, { bigint: true })
+    if (!opened.isFile()) throw notRegular(path)
+    if (opened.dev !== judged.dev || opened.ino !== judged.ino) {
+      throw refusal('moved_under_us', path, 'file identity changed between check and open')
     }
+    return { handle, size: Number(opened.size) }
+  } catch (error) {
+    closeSync(handle)
+    throw error
   }
 }
 
@@ -152,9 +161,15 @@ export async function resolveExistingAncestor(absolute: string): Promise<string>
 /** The open flag that refuses a link in the last component; 0 where the platform has none. */
 export const oNoFollow = (): number => constants.O_NOFOLLOW ?? 0
 
-async function openUnfollowed(path: string): Promise<FileHandle> {
+/** For files that anybody may exchange: neither follows a link nor waits for a pipe's other end. */
+export const READ_WARILY = constants.O_RDONLY | constants.O_NONBLOCK | oNoFollow()
+
+/** All that an open file holds. */
+export const readOpened: (handle: number) => Promise<Buffer> = promisify(readFile)
+
+function openUnfollowed(name: string, path: string): number {
   try {
-    return await open(path, constants.O_RDONLY | constants.O_NONBLOCK | oNoFollow())
+    return openSync(name, READ_WARILY)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ELOOP') throw error
     throw refusal('symlink', path, 'target became a symbolic link (O_NOFOLLOW)')
@@ -171,6 +186,3 @@ const refusal = (code: PathRefusal, path: string, reason: string) =>
   new PathGuardError({ code, path, reason })
 
 const notRegular = (path: string) => refusal('not_a_regular_file', path, 'descriptor is not a regular file')
-
-const isSameFile = (one: BigIntStats, other: BigIntStats): boolean =>
-  one.dev === other.dev && one.ino === other.ino

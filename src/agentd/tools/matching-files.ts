@@ -1,9 +1,9 @@
 import { isAscii } from 'node:buffer'
-import { close, constants, fstat, open, read } from 'node:fs'
+import { close, fstat, open, read } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import type { PathGuard } from '../safety/path-guard.ts'
+import { type PathGuard, READ_WARILY } from '../safety/path-guard.ts'
 import { SKIPPED_DIRECTORIES, sortedEntries } from './list-dir.ts'
 
 export const MAX_SEARCH_FILE_BYTES = 4_000_000
@@ -110,7 +110,7 @@ const files = {
 
 /** A file's bytes, in the given buffer when they fit; nothing for what is too large or no file. */
 async function readBytes(path: string, buffer: Buffer): Promise<Buffer | undefined> {
-  const file = await files.open(path, constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOFOLLOW)
+  const file = await files.open(path, READ_WARILY)
   try {
     const { bytesRead } = await files.read(file, buffer, 0, buffer.length, 0)
     if (bytesRead < buffer.length) return buffer.subarray(0, bytesRead)

@@ -1,5 +1,7 @@
+import { closeSync } from 'node:fs'
 import { z } from 'zod'
 import type { ToolResult } from '../contracts.ts'
+import { readOpened } from '../safety/path-guard.ts'
 import type { ToolContext } from '../safety/tool-context.ts'
 import { failure } from './read-refusals.ts'
 
@@ -21,10 +23,10 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
         const text = `${path} is ${size} bytes, which is too large to read in one go. Narrow it down with search, or read a line range with offset and limit.`
         return { success: false, text, paths: [path] }
       }
-      const lines = (await handle.readFile('utf8')).split('\n')
+      const lines = (await readOpened(handle)).toString().split('\n')
       return { success: true, text: `${path}\n${numbered(lines, args)}`, paths: [path] }
     } finally {
-      await handle.close()
+      closeSync(handle)
     }
   } catch (error) {
     return failure(error, args.path)

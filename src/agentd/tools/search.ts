@@ -1,7 +1,8 @@
+import { closeSync } from 'node:fs'
 import { z } from 'zod'
 import type { ToolResult } from '../contracts.ts'
 import { errMessage } from '../rpc-peer.ts'
-import type { PathGuard } from '../safety/path-guard.ts'
+import { type PathGuard, readOpened } from '../safety/path-guard.ts'
 import type { ToolContext } from '../safety/tool-context.ts'
 import { globToRegExp } from './glob.ts'
 import { filesThatMatch, MAX_SEARCH_FILE_BYTES } from './matching-files.ts'
@@ -58,9 +59,9 @@ async function readLines(path: string, guard: PathGuard): Promise<string[]> {
   try {
     const { handle, size } = await guard.openRead(path, '')
     try {
-      return size > MAX_SEARCH_FILE_BYTES ? [] : (await handle.readFile('utf8')).split('\n')
+      return size > MAX_SEARCH_FILE_BYTES ? [] : (await readOpened(handle)).toString().split('\n')
     } finally {
-      await handle.close()
+      closeSync(handle)
     }
   } catch {
     // Gone, or exchanged for something else since it was found.

@@ -1,0 +1,65 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import {
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { writeVersion } from '../editing/target-files.ts'
+import { PathGuard } from './path-guard.ts'
+
+/** Puts a link in the folder's place and the folder back, as often as it can. */
+const EXCHANGE = `
+  const { renameSync } = require('node:fs')
+  const turn = [['sub', 'away'], ['link', 'sub'], ['sub', 'link'], ['away', 'sub']]
+  process.stdout.write('begun')
+  for (;;) for (const [from, to] of turn) renameSync(from, to)`
+
+test('a folder that keeps turning into a link leads neither a read nor a write outside', async () => {
+  const base = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-exchange-')))
+  const [workspace, outside] = [join(base, 'workspace'), join(base, 'outside')]
+  for (const folder of [join(workspace, 'sub'), outside]) {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, 'a'), folder)
+  }
+  symlinkSync(outside, join(workspace, 'link'))
+  const command = spawn(process.execPath, ['-e', EXCHANGE], { cwd: workspace })
+  onTestFinished(async () => {
+    command.kill()
+    await once(command, 'exit')
+    rmSync(base, { recursive: true, force: true })
+  })
+  await once(command.stdout, 'data')
+
+  const guard = new PathGuard({ writableRoots: [workspace], readDenylist: [] })
+  const read = async () => {
+    const { handle } = await guard.openRead('sub/a', workspace)
+    const text = readFileSync(handle, 'utf8')
+    closeSync(handle)
+    return text
+  }
+  const seen = new Set<string>()
+  for (let round = 0; round < 3000; round++) seen.add(await read().catch(() => 'refused'))
+  expect(seen).toEqual(new Set(['refused', join(workspace, 'sub')]))
+
+  const path = join(workspace, 'sub/new')
+  let written = 0
+  for (let round = 0; round < 500; round++) {
+    const write = writeVersion(path, Buffer.from('new'), 0o600, workspace)
+    written += await write.then(
+      () => 1,
+      () => 0,
+    )
+  }
+  expect(written).toBeGreaterThan(0)
+  expect(readdirSync(outside)).toEqual(['a'])
+})

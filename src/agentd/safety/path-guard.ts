@@ -131,8 +131,9 @@ export const isDeferredExecution = (path: string): boolean =>
 
 export function contains(root: string, child: string): boolean {
   if (root === '') return false
-  const folder = root.endsWith('/') ? root.slice(0, -1) : root
-  return child === folder || child.startsWith(`${folder}/`)
+  const end = root.endsWith('/') ? root.length - 1 : root.length
+  // The cheap look first: this is asked of every file in a listing, some dozens of times.
+  return (child.length === end || child[end] === '/') && child.startsWith(root.slice(0, end))
 }
 
 function normalizePolicy(policy: PathPolicy): Required<PathPolicy> {

@@ -1,14 +1,17 @@
-import type { Dirent } from 'node:fs'
-import { readdir } from 'node:fs/promises'
-import { join, relative } from 'node:path'
-import { z } from 'zod'
+import { type Dirent, readdirSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import * as z from 'zod'
 import type { ToolResult } from '../contracts.ts'
-import type { PathGuard } from '../safety/path-guard.ts'
+import { inFolder } from '../safety/in-folder.ts'
 import type { ToolContext } from '../safety/tool-context.ts'
 import { denialText } from './read-refusals.ts'
 
 /** Past this many rows no further folder is entered. */
 const MAX_ROWS = 5000
+
+/** Some 50 ms of work. */
+const ENTRIES_AT_ONCE = 10_000
 
 /** Version control, packages and build output: large, and hardly ever what is looked for. */
 export const SKIPPED_DIRECTORIES: ReadonlySet<string> = new Set([
@@ -40,35 +43,39 @@ export async function listDirTool(args: ListDirArgs, { cwd, guard }: ToolContext
   if (!verdict.ok)
     return { success: false, text: denialText(verdict.reason, verdict.path), paths: [args.path] }
   const { path } = verdict
+  const top = path.endsWith('/') ? path : `${path}/`
   const rows: string[] = []
-  await walk(path, path, args.depth ?? 1, args.include_hidden ?? false, guard, rows)
+  await walk(top, args.depth ?? 1)
   const text = rows.length === 0 ? `${path} is empty.` : `${path}\n${rows.join('\n')}`
   return { success: true, text, paths: [path] }
-}
 
-async function walk(
-  root: string,
-  folder: string,
-  depth: number,
-  includeHidden: boolean,
-  guard: PathGuard,
-  rows: string[],
-): Promise<void> {
-  if (depth === 0 || rows.length > MAX_ROWS) return
-  for (const entry of await sortedEntries(folder)) {
-    const path = join(folder, entry.name)
-    if ((entry.name.startsWith('.') && !includeHidden) || !guard.check(path, 'read').ok) continue
-    if (entry.isDirectory()) {
-      rows.push(`${relative(root, path)}/`)
-      if (!SKIPPED_DIRECTORIES.has(entry.name)) await walk(root, path, depth - 1, includeHidden, guard, rows)
-    } else if (entry.isFile()) {
-      rows.push(relative(root, path))
+  async function walk(folder: string, depth: number): Promise<void> {
+    if (depth === 0 || rows.length > MAX_ROWS) return
+    for (const [at, entry] of sortedEntries(folder).entries()) {
+      // Other tasks go on between two folders, and within a large one.
+      if (at % ENTRIES_AT_ONCE === 0) await setImmediate()
+      const entryPath = folder + entry.name
+      const isShown = args.include_hidden || !entry.name.startsWith('.')
+      if (!isShown || !guard.check(entryPath, 'read').ok) continue
+      const row = entryPath.slice(top.length)
+      if (entry.isFile()) rows.push(row)
+      if (!entry.isDirectory()) continue
+      rows.push(`${row}/`)
+      if (!SKIPPED_DIRECTORIES.has(entry.name)) await walk(`${entryPath}/`, depth - 1)
     }
   }
 }
 
-/** A folder that cannot be read has none. */
-export async function sortedEntries(folder: string): Promise<Dirent[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  return entries.sort((a, b) => (a.name < b.name ? -1 : 1))
+/** A folder that cannot be read has none, and neither has one that a link has replaced since it was judged. */
+function sortedEntries(path: string): Dirent[] {
+  try {
+    const entries = inFolder(path, folder =>
+      folder === resolve(path) ? readdirSync('.', { withFileTypes: true }) : [],
+    )
+    return entries.sort(byName)
+  } catch {
+    return []
+  }
 }
+
+export const byName = (a: Dirent, b: Dirent): number => (a.name < b.name ? -1 : 1)

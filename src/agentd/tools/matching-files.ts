@@ -1,10 +1,10 @@
 import { isAscii } from 'node:buffer'
 import { close, fstat, open, read } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { type PathGuard, READ_WARILY } from '../safety/path-guard.ts'
-import { SKIPPED_DIRECTORIES, sortedEntries } from './list-dir.ts'
+import { byName, SKIPPED_DIRECTORIES } from './list-dir.ts'
 
 export const MAX_SEARCH_FILE_BYTES = 4_000_000
 const MAX_SEARCH_FILES = 20_000
@@ -45,7 +45,9 @@ async function* filesUnder(path: string): AsyncGenerator<string> {
 }
 
 async function* filesIn(folder: string): AsyncGenerator<string> {
-  for (const entry of await sortedEntries(folder)) {
+  // A folder that cannot be read has none.
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  for (const entry of entries.sort(byName)) {
     const path = join(folder, entry.name)
     if (entry.isFile()) yield path
     else if (entry.isDirectory() && !SKIPPED_DIRECTORIES.has(entry.name)) yield* filesIn(path)

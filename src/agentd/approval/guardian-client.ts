@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { HostLink } from '../contracts.ts'
 import { type GuardianFacts, renderFacts } from './guardian-facts.ts'
 

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { FileChangeItem } from '../../shared/thread-items.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'

@@ -1,7 +1,7 @@
 /** Context that the host or this daemon wrote; whatever comes under another name is somebody else's data. */
 const TRUSTED_CONTEXT_KEYS: readonly string[] = ['instructions', 'environment', 'memories', 'retry']
 
-export function renderContextBlock(name: string, body: string, untrusted = false): string {
+function renderContextBlock(name: string, body: string, untrusted = false): string {
   return [
     `<app-context name="${name}">`,
     'This block replaces any earlier block with the same name.',

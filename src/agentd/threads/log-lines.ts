@@ -1,7 +1,7 @@
 import { closeSync, openSync, readSync } from 'node:fs'
 
 const LINE_FEED = 10
-const CHUNK_BYTES = 1 << 20
+const CHUNK_BYTES = 1 << 16
 
 /**
  * Hands over a file's lines as bytes, without their line feeds; all of them, or those between two places where lines

@@ -8,9 +8,9 @@ import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import { limit, record, text, texts } from '../params.ts'
 import { readEffort, readExecutionConfig, readTier } from './execution-config.ts'
-import { endOpenItems } from './open-items.ts'
 import type { RolloutLogs } from './rollout-log.ts'
 import { newThreadState } from './thread-state.ts'
+import { endOpenItems } from './timeline.ts'
 
 const RESTARTED = 'The execution runtime restarted before this turn finished. Send again to continue.'
 

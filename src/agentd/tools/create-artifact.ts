@@ -1,8 +1,8 @@
-import { z } from 'zod'
-import { now, uuidv7 } from '../../shared/identifiers.ts'
+import * as z from 'zod'
 import type { ArtifactCreatedItem } from '../../shared/thread-items.ts'
 import type { HostLink, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
 import { errMessage } from '../rpc-peer.ts'
+import { beginItem, newItem } from '../threads/timeline.ts'
 import { safePublicUrl } from './web-tools.ts'
 
 const MAX_CONTENT = 10 * 1024 * 1024
@@ -37,9 +37,8 @@ export function artifactTool({
     const sourceReferences = (input.source_references ?? []).filter(({ url }) => safePublicUrl(url))
 
     const threadId = state.thread.id
-    let item: ArtifactCreatedItem = {
-      id: uuidv7(),
-      turnId: turn.id,
+    const finish = beginItem<ArtifactCreatedItem>(store, state, {
+      ...newItem(turn.id),
       type: 'artifactCreated',
       callId,
       artifact: {
@@ -54,16 +53,7 @@ export function artifactTool({
       sourceReferences,
       status: 'running',
       resultSummary: 'Creating artifact…',
-      createdAt: now(),
-    }
-    store.putItem(state, item)
-    store.publish(threadId, 'item/started', { threadId, item })
-    const finish = (changes: Partial<ArtifactCreatedItem>) => {
-      item = { ...item, ...changes }
-      store.putItem(state, item)
-      store.publish(threadId, 'item/completed', { threadId, item })
-    }
-
+    })
     try {
       const params = { threadId, turnId: turn.id, callId, name, format, content, sourceReferences }
       const { artifact } = await host.request('artifact/create', params, { signal })

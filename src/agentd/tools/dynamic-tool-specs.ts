@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { BRAND } from '../../shared/brand.ts'
 import type { DynamicToolName } from '../../shared/tool-names.ts'
 import { CreateDocumentArgs, CreatePresentationArgs, CreateSpreadsheetArgs } from './office-formats.ts'

@@ -1,9 +1,8 @@
-import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { DynamicToolCallItem, TakeoverReason } from '../../shared/thread-items.ts'
 import type { DynamicToolName } from '../../shared/tool-names.ts'
 import type { HostLink, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
 import { record } from '../params.ts'
-import { addFinishedItem } from '../threads/finished-item.ts'
+import { addFinishedItem, beginItem, newItem } from '../threads/timeline.ts'
 import { DynamicToolBridge } from './dynamic-tool-bridge.ts'
 import { specialistActivity } from './specialist-activity.ts'
 
@@ -23,28 +22,22 @@ export function dynamicTools(services: {
 
   return async function executeDynamicTool({ state, turn, callId, input: { name: tool, input }, signal }) {
     const threadId = state.thread.id
-    const newItem = () => ({ id: uuidv7(), turnId: turn.id, createdAt: now() })
-    const running: DynamicToolCallItem = {
-      ...newItem(),
+    const finish = beginItem<DynamicToolCallItem>(store, state, {
+      ...newItem(turn.id),
       type: 'dynamicToolCall',
       tool,
       status: 'running',
       input,
-    }
-    store.putItem(state, running)
-    store.publish(threadId, 'item/started', { threadId, item: running })
+    })
 
     const call = { threadId, turnId: turn.id, callId, tool, args: input }
     const { success, text, providerContent } = await bridge.call(call, signal)
 
-    const status = success ? 'completed' : signal.aborted ? 'interrupted' : 'failed'
-    const item: DynamicToolCallItem = { ...running, status, output: text }
-    store.putItem(state, item)
-    store.publish(threadId, 'item/completed', { threadId, item })
+    finish({ status: success ? 'completed' : signal.aborted ? 'interrupted' : 'failed', output: text })
 
     for (const { artifact } of providerContent ?? []) {
       addFinishedItem(store, state, {
-        ...newItem(),
+        ...newItem(turn.id),
         type: 'artifactCreated',
         callId,
         artifact,
@@ -54,10 +47,16 @@ export function dynamicTools(services: {
       })
     }
     const activity = success && specialistActivity(tool, text, state.items.values())
-    if (activity) addFinishedItem(store, state, { ...newItem(), type: 'subAgentActivity', ...activity })
+    if (activity)
+      addFinishedItem(store, state, { ...newItem(turn.id), type: 'subAgentActivity', ...activity })
     if (success && tool === 'request_browser_takeover') {
       const reason = record(input).reason as TakeoverReason
-      addFinishedItem(store, state, { ...newItem(), type: 'browserTakeover', reason, state: 'requested' })
+      addFinishedItem(store, state, {
+        ...newItem(turn.id),
+        type: 'browserTakeover',
+        reason,
+        state: 'requested',
+      })
     }
     return { success, text, ...(providerContent && { providerContent }) }
   }

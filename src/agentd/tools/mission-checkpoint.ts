@@ -1,7 +1,6 @@
-import { z } from 'zod'
-import { now, uuidv7 } from '../../shared/identifiers.ts'
+import * as z from 'zod'
 import type { ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
-import { addFinishedItem } from '../threads/finished-item.ts'
+import { addFinishedItem, newItem } from '../threads/timeline.ts'
 
 const claims = z.array(z.string().min(1).max(500)).max(20)
 
@@ -21,13 +20,11 @@ export function checkpointTool(store: ThreadStore): (call: ToolCall<ReportCheckp
       return { success: false, text: 'This task is not a Mission, so it has no checkpoints to report.' }
     }
     addFinishedItem(store, state, {
-      id: uuidv7(),
-      turnId: turn.id,
+      ...newItem(turn.id),
       type: 'missionCheckpoint',
       ...report,
       question: question?.trim() || null,
       synthesized: false,
-      createdAt: now(),
     })
     return { success: true, text: 'Checkpoint recorded. End the turn now.' }
   }

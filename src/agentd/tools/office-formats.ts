@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 const fileName = z.string().trim().min(1).max(255).optional()
 

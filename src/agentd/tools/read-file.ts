@@ -1,5 +1,5 @@
 import { closeSync } from 'node:fs'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { ToolResult } from '../contracts.ts'
 import { readOpened } from '../safety/path-guard.ts'
 import type { ToolContext } from '../safety/tool-context.ts'

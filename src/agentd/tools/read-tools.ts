@@ -1,9 +1,10 @@
-import { now, uuidv7 } from '../../shared/identifiers.ts'
+import { now } from '../../shared/identifiers.ts'
 import type { LocalToolCallItem } from '../../shared/thread-items.ts'
 import { boundUtf8 } from '../bound-utf8.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
 import { classifyCall } from '../safety/classifier.ts'
 import { type ToolContext, toolContext } from '../safety/tool-context.ts'
+import { beginItem, newItem } from '../threads/timeline.ts'
 import { type ListDirArgs, listDirTool } from './list-dir.ts'
 import { type ReadFileArgs, readFileTool } from './read-file.ts'
 import { type SearchArgs, searchTool } from './search.ts'
@@ -26,7 +27,6 @@ export function readTools({
   authorize,
 }: ReadServices): (call: ToolCall<ReadToolUse>) => Promise<ToolResult> {
   return async function executeReadTool({ state, turn, callId, input: use }) {
-    const threadId = state.thread.id
     const startedAt = now()
     const context = await toolContext(state)
     const candidate = use.input.path || context.cwd
@@ -40,9 +40,8 @@ export function readTools({
     })
     const { allowed, decision, reason, endCause } = await authorize(state, turn, classification)
 
-    let item: LocalToolCallItem = {
-      id: uuidv7(),
-      turnId: turn.id,
+    const finish = beginItem<LocalToolCallItem>(store, state, {
+      ...newItem(turn.id),
       type: 'localToolCall',
       callId,
       tool: use.name,
@@ -53,14 +52,7 @@ export function readTools({
       rung: classification.rung,
       decision,
       createdAt: startedAt,
-    }
-    store.putItem(state, item)
-    store.publish(threadId, 'item/started', { threadId, item })
-    const finish = (changes: Partial<LocalToolCallItem>) => {
-      item = { ...item, ...changes }
-      store.putItem(state, item)
-      store.publish(threadId, 'item/completed', { threadId, item })
-    }
+    })
     if (!allowed) {
       finish({ resultSummary: reason })
       return { success: false, text: reason, ...(endCause && { endCause }) }

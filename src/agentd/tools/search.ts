@@ -1,5 +1,5 @@
 import { closeSync } from 'node:fs'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { ToolResult } from '../contracts.ts'
 import { errMessage } from '../rpc-peer.ts'
 import { type PathGuard, readOpened } from '../safety/path-guard.ts'

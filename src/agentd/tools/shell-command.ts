@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { CommandAction } from '../../shared/thread-items.ts'
 import { classifyShellCommand } from '../safety/command-action.ts'
 import { normalizeArgv, tokenizeCommand } from '../safety/command-tokens.ts'

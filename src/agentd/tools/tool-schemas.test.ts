@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { z } from 'zod'
+import * as z from 'zod'
 import { DYNAMIC_TOOLS } from '../../shared/tool-names.ts'
 import { DYNAMIC_TOOL_SPECS } from './dynamic-tool-specs.ts'
 import type { JsonSchema } from './json-schema.ts'

@@ -1,8 +1,7 @@
-import { now, uuidv7 } from '../../shared/identifiers.ts'
 import { addUsage, EMPTY_USAGE, type TokenUsage } from '../../shared/usage.ts'
 import type { ThreadState } from '../contracts.ts'
 import { renderAdditionalContext } from '../model/context-blocks.ts'
-import { addFinishedItem } from '../threads/finished-item.ts'
+import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { MISSION_CHECKPOINT_NUDGE } from '../tools/mission-checkpoint.ts'
 import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
 import { modelStep, type StepServices } from './model-step.ts'
@@ -54,12 +53,10 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
     }
 
     addFinishedItem(store, state, {
-      id: uuidv7(),
-      turnId: turn.id,
+      ...newItem(turn.id),
       type: 'agentMessage',
       phase: 'final',
       text: `This turn reached its ${STEPS}-step safety limit before finishing. The work above is partial — send a follow-up message to continue.`,
-      createdAt: now(),
     })
     return usage
   }

@@ -1,4 +1,4 @@
-import { now, uuidv7 } from '../../shared/identifiers.ts'
+import { now } from '../../shared/identifiers.ts'
 import { routeForTier } from '../../shared/model-routes.ts'
 import type { AgentMessageItem, ReasoningItem } from '../../shared/thread-items.ts'
 import { addUsage, type TokenUsage } from '../../shared/usage.ts'
@@ -8,6 +8,7 @@ import { buildMessagesBody } from '../model/request-body.ts'
 import type { ModelStreamBroker } from '../model/stream-broker.ts'
 import { StreamConsumer } from '../model/stream-consumer.ts'
 import { BASE_INSTRUCTIONS, buildDeveloperInstructions } from '../model/system-prompt.ts'
+import { beginItem, newItem } from '../threads/timeline.ts'
 import { toolCatalogue } from '../tools/catalogue.ts'
 import { MISSION_INSTRUCTIONS } from '../tools/mission-checkpoint.ts'
 import { extractWebCitations } from '../tools/web-tools.ts'
@@ -35,19 +36,15 @@ export async function modelStep(
   web: WebActivity,
 ): Promise<ModelStep> {
   const threadId = state.thread.id
-  const about = { turnId: turn.id, createdAt: now() }
-  const reasoning: ReasoningItem = { id: uuidv7(), type: 'reasoning', summary: '', ...about }
+  const reasoning: ReasoningItem = { ...newItem(turn.id), type: 'reasoning', summary: '' }
   const message: AgentMessageItem = {
-    id: uuidv7(),
+    ...newItem(turn.id),
     type: 'agentMessage',
     phase: 'commentary',
     text: '',
-    ...about,
   }
-  for (const item of [reasoning, message]) {
-    store.putItem(state, item)
-    store.publish(threadId, 'item/started', { threadId, item })
-  }
+  const finishReasoning = beginItem(store, state, reasoning)
+  const finishMessage = beginItem(store, state, message)
 
   const body = stepBody(state, web.serverTools())
   const { streamId } = await host.request(
@@ -79,9 +76,8 @@ export async function modelStep(
   // Without an "await" from here to the turn's end: what the person adds either keeps the turn going or is refused.
   const toolUses = StreamConsumer.toolUses({ content })
   const isFinal = toolUses.length === 0 && stopReason !== 'pause_turn' && running.steering.length === 0
-  if (isFinal) message.phase = 'final'
-  message.citations = extractWebCitations(content)
-  for (const item of [reasoning, message]) store.publish(threadId, 'item/completed', { threadId, item })
+  finishReasoning({})
+  finishMessage({ phase: isFinal ? 'final' : 'commentary', citations: extractWebCitations(content) })
   appendProviderMessage(store, state, { role: 'assistant', content, stopReason })
   return { usage, toolUses, isFinal }
 }

@@ -7,9 +7,9 @@ import type { TurnRecord } from '../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import { isRecord, list, record, text } from '../params.ts'
-import { addFinishedItem } from '../threads/finished-item.ts'
 import type { Handlers } from '../threads/thread-requests.ts'
 import { removeFrom } from '../threads/thread-state.ts'
+import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { rewindThread } from './rewind.ts'
 import { runTurn, type TurnServices } from './run-turn.ts'
 
@@ -105,13 +105,11 @@ const sentBefore = ({ items }: ThreadState, clientMessageId: string): UserMessag
     : undefined
 
 const userMessage = (turnId: string, input: unknown, clientMessageId: unknown): UserMessageItem => ({
-  id: uuidv7(),
-  turnId,
+  ...newItem(turnId),
   type: 'userMessage',
   // What is no record would fail this turn, and every later one that reads it.
   parts: list(input).filter(isRecord) as unknown as MessagePart[],
   clientMessageId: text(clientMessageId),
-  createdAt: now(),
 })
 
 /** Stores and announces a turn that begins with a message; one that cannot be logged leaves nothing behind. */

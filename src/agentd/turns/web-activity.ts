@@ -1,9 +1,9 @@
-import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { WebResearchItem } from '../../shared/thread-items.ts'
 import type { TurnRecord } from '../../shared/threads.ts'
 import type { ProviderBlock, ThreadState, ThreadStore } from '../contracts.ts'
 import type { ServerTool } from '../model/cache-discipline.ts'
 import { record, text } from '../params.ts'
+import { newItem } from '../threads/timeline.ts'
 import {
   parseWebFetchResult,
   parseWebSearchResult,
@@ -26,14 +26,12 @@ export function webActivity(store: ThreadStore, state: ThreadState, turn: TurnRe
     changes: Partial<WebResearchItem> & Pick<WebResearchItem, 'tool'>,
   ): void {
     const item: WebResearchItem = {
-      id: uuidv7(),
-      turnId: turn.id,
+      ...newItem(turn.id),
       type: 'webResearch',
       callId,
       status: 'running',
       input: '',
       results: [],
-      createdAt: now(),
       ...items.get(callId),
       ...changes,
     }

@@ -38,9 +38,10 @@ while (existsSync('life' + life)) life++
 mkdirSync('life' + life)
 if (life <= ${times}) process.exit(1)
 process.on('message', text => {
-  const { id, method } = JSON.parse(text)
-  if (method === 'shutdown') process.exit()
-  if (id) process.send(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: '2.0' } }))
+  for (const { id, method } of text.split('\\n').map(line => JSON.parse(line))) {
+    if (method === 'shutdown') process.exit()
+    if (id) process.send(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: '2.0' } }))
+  }
 })`
 
 async function startWith(daemon: string) {

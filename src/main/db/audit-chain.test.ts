@@ -49,7 +49,9 @@ test('whatever a row is given, the chain verifies', () => {
       list: [undefined, Number.NaN],
       small: -0,
     }
-    appendAudit(db, { ...entry(text), threadId: text, turnId: text, payload, rung: 3, decision: 'deny' })
+    // The rung comes from another process, past the types.
+    const rung = 9 as 3
+    appendAudit(db, { ...entry(text), threadId: text, turnId: text, payload, rung, decision: 'deny' })
   }
   expect(verifyChain(db)).toMatchObject({ ok: true, rowsChecked: awkward.length, reason: null })
 })

@@ -7,8 +7,9 @@ import {
   auditRowHash,
   GENESIS_HASH,
   toAuditAnchor,
+  toAuditEntry,
 } from './audit-record.ts'
-import { decodeJsonColumn, encodeJsonColumn, jsonObjectSchema, reqInt, reqText } from './columns.ts'
+import { encodeJsonColumn, reqInt, reqText } from './columns.ts'
 import { type DbHandle, transaction } from './handle.ts'
 import { insertRow } from './write-row.ts'
 
@@ -30,48 +31,28 @@ interface ChainTip {
 
 /** Adds one row to the chain, in a write group of its own. */
 export function appendAudit(db: DbHandle, input: AuditInput): AuditAppend {
-  // Storage changes a text that holds half an emoji, and JSON drops or rewrites some values. The hash must
-  // cover what a later reader will find, or the chain could never be verified again.
-  const payload = encodeJsonColumn(input.payload ?? {})
-  const entry: AuditEntry = {
+  const columns = {
     at: input.at ?? now(),
     actor: input.actor,
     kind: input.kind,
     rung: input.rung ?? null,
     decision: input.decision ?? null,
-    threadId: input.threadId?.toWellFormed() ?? null,
-    turnId: input.turnId?.toWellFormed() ?? null,
+    // Storage would change a text that holds half an emoji.
+    thread_id: input.threadId?.toWellFormed() ?? null,
+    turn_id: input.turnId?.toWellFormed() ?? null,
     subject: input.subject.toWellFormed(),
-    payload: decodeJsonColumn(jsonObjectSchema, payload, {}),
+    payload: encodeJsonColumn(input.payload ?? {}),
   }
+  // The hash covers what a reader will find, whatever the writer gave: else the chain would never verify again.
+  const entry = toAuditEntry(columns)
   return transaction(db, () => {
     const tip = chainTip(db)
     const seq = tip.seq + 1
     const segment = Math.floor((seq - 1) / AUDIT_SEGMENT_SIZE)
     const sealed = segment > tip.segment && tip.seq > 0 ? sealSegment(db, tip.segment, entry.at) : null
-    const record = {
-      seq,
-      segment,
-      ...entry,
-      prevHash: tip.hash,
-      hash: auditRowHash(seq, segment, tip.hash, entry),
-    }
-    insertRow(db, 'audit_log', {
-      seq,
-      segment,
-      at: entry.at,
-      actor: entry.actor,
-      kind: entry.kind,
-      rung: entry.rung,
-      decision: entry.decision,
-      thread_id: entry.threadId,
-      turn_id: entry.turnId,
-      subject: entry.subject,
-      payload,
-      prev_hash: record.prevHash,
-      hash: record.hash,
-    })
-    return { record, sealed }
+    const hash = auditRowHash(seq, segment, tip.hash, entry)
+    insertRow(db, 'audit_log', { seq, segment, ...columns, prev_hash: tip.hash, hash })
+    return { record: { seq, segment, ...entry, prevHash: tip.hash, hash }, sealed }
   })
 }
 
@@ -90,12 +71,13 @@ export function chainTip(db: DbHandle): ChainTip {
 
 /** Anchors the end of a segment, within the caller's write group. Null for a segment without rows. */
 export function sealSegment(db: DbHandle, segment: number, at: number): AuditAnchor | null {
+  // No index leads to a segment, so its first row is looked for among those just before its last.
   db.prepare(
     `INSERT INTO audit_anchors (segment, first_seq, last_seq, last_hash, sealed_at)
-     SELECT segment, (SELECT min(seq) FROM audit_log WHERE segment = last.segment), seq, hash, ?
+     SELECT segment, (SELECT min(seq) FROM audit_log WHERE segment = last.segment AND seq > last.seq - ?), seq, hash, ?
      FROM audit_log AS last WHERE segment = ? ORDER BY seq DESC LIMIT 1
      ON CONFLICT (segment) DO NOTHING`,
-  ).run(at, segment)
+  ).run(AUDIT_SEGMENT_SIZE, at, segment)
   const anchor = db.prepare('SELECT * FROM audit_anchors WHERE segment = ?').get(segment)
   return anchor ? toAuditAnchor(anchor) : null
 }

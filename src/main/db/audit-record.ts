@@ -98,11 +98,17 @@ export function auditRowHash(seq: number, segment: number, prevHash: string, ent
   return hash('sha256', `${seq}|${segment}|${prevHash}|${text}`)
 }
 
-export function toAuditRecord(row: Row): AuditRecord {
+export const toAuditRecord = (row: Row): AuditRecord => ({
+  seq: reqInt(row, 'seq'),
+  segment: reqInt(row, 'segment'),
+  ...toAuditEntry(row),
+  prevHash: reqText(row, 'prev_hash'),
+  hash: reqText(row, 'hash'),
+})
+
+export function toAuditEntry(row: Row): AuditEntry {
   const rung = optInt(row, 'rung')
   return {
-    seq: reqInt(row, 'seq'),
-    segment: reqInt(row, 'segment'),
     at: reqInt(row, 'at'),
     actor: reqEnum(row, 'actor', ACTORS),
     kind: reqEnum(row, 'kind', KINDS),
@@ -112,8 +118,6 @@ export function toAuditRecord(row: Row): AuditRecord {
     turnId: optText(row, 'turn_id'),
     subject: reqText(row, 'subject'),
     payload: decodeJsonColumn(jsonObjectSchema, optText(row, 'payload'), {}),
-    prevHash: reqText(row, 'prev_hash'),
-    hash: reqText(row, 'hash'),
   }
 }
 

@@ -107,9 +107,10 @@ test('a failure among steps that only add keeps what was done, and the next star
   expect(migrate(APP_MIGRATIONS).applied).toEqual([9, 10, 11, 12])
 })
 
-test('the copy of this very migration survives even names that sort after it', () => {
+test('the copy of this very migration survives even names that sort after it, and half copies do not', () => {
   migrate(upTo(1))
   mkdirSync(backupsDir)
+  writeFileSync(join(backupsDir, 'pre-migration-7-4.sqlite.unfinished'), '')
   for (const time of [1, 2, 3]) writeFileSync(join(backupsDir, `pre-migration-7-${time}.sqlite`), '')
   const { backupPath } = migrate(APP_MIGRATIONS)
   expect(readdirSync(backupsDir)).toEqual([
@@ -161,6 +162,14 @@ test('a step in code belongs to its migration, which may also run outside a tran
   expect(migrate([table, step(2, 'VACUUM')]).error).toContain('within a transaction')
   reopen()
   expect(migrate([table, { ...step(2, 'VACUUM'), useTransaction: false }])).toMatchObject({ applied: [2] })
+})
+
+test('a second process that starts at the same moment finds the work done', () => {
+  const table = step(2, 'CREATE TABLE a (id)')
+  const other = openDb({ path: db.path })
+  const meanwhile = { ...step(1), useTransaction: false, run: () => void migrate([table], { db: other }) }
+  expect(migrate([meanwhile, table])).toMatchObject({ applied: [1, 2], degradedReadOnly: false })
+  closeDb(other)
 })
 
 test('a database of another build is left alone, however many steps it is ahead', () => {

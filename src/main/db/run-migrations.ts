@@ -147,6 +147,8 @@ function ledgerEntry(row: Row, table: string): [number, { name: string; checksum
 export function applyOne(db: DbHandle, migration: Migration, ledgerTable: string, clock: () => number): void {
   const { version, name, sql, run, useTransaction = true, foreignKeysOff = false } = migration
   const apply = () => {
+    // A second process that starts at the same moment finds the work done.
+    if (readLedger(db, ledgerTable).has(version)) return
     if (sql) db.exec(sql)
     run?.(db)
     if (foreignKeysOff) assertIntact(db, migration)

@@ -32,7 +32,7 @@ export function searchConversations(
 ): TaskSearchHit[] {
   const match = toMatchQuery(query)
   const most = pageLimit(limit, 50)
-  const rows = match === undefined ? latestTasks(db, state, most) : rankedTasks(db, match, state, most)
+  const rows = match === undefined ? latestTasks(db, state, most) : matchingTasks(db, match, state, most)
   return rows.map(row => ({
     conversationId: reqText(row, 'id'),
     title: optText(row, 'title') ?? 'Untitled task',
@@ -51,50 +51,49 @@ function latestTasks(db: DbHandle, state: ArchiveState, most: number) {
   )
 }
 
-/**
- * A common word matches most messages, yet the best few hundred nearly always fill the list: the others are
- * looked at only when they did not.
- */
-function rankedTasks(db: DbHandle, match: string, state: ArchiveState, most: number) {
-  const search = db.prepare(RANKED_TASKS[state])
-  const rows = search.all(match, 300, match, most, match)
-  return rows.length < most ? search.all(match, -1, match, most, match) : rows
+function matchingTasks(db: DbHandle, match: string, state: ArchiveState, most: number) {
+  const titled = db.all(TITLED_TASKS[state], match, most)
+  // Ranking a common word in all messages takes long, and what they find comes after every title.
+  if (titled.length === most) return titled
+  return [...titled, ...db.all(MENTIONING_TASKS[state], match, match, most - titled.length, match)]
 }
 
-const rankedTasksSql = (state: ArchiveState): string => `
+const inEachState = (sql: (where: string) => string): Record<ArchiveState, string> => ({
+  active: sql(archiveWhere('active', 'task')),
+  archived: sql(archiveWhere('archived', 'task')),
+  all: sql(archiveWhere('all', 'task')),
+})
+
+const TITLED_TASKS = inEachState(
+  where => `
+  SELECT id, task.title, archived_at, updated_at, '' AS snippet
+  FROM conversations_fts CROSS JOIN conversations AS task ON task.rowid = conversations_fts.rowid
+  WHERE conversations_fts MATCH ? AND ${where}
+  ORDER BY bm25(conversations_fts), updated_at DESC LIMIT ?`,
+)
+
+const MENTIONING_TASKS = inEachState(
+  where => `
   WITH found AS MATERIALIZED (
-    SELECT rowid AS message, rank AS score FROM messages_fts WHERE messages_fts MATCH ? ORDER BY rank LIMIT ?
+    SELECT rowid AS message, bm25(messages_fts) AS score FROM messages_fts WHERE messages_fts MATCH ?
   ),
-  hits AS (
-    SELECT conversation_id, NULL AS message, 0 AS priority, rank AS score
-    FROM conversations_fts WHERE conversations_fts MATCH ?
-    UNION ALL
-    SELECT conversation_id, message, 1, score FROM found JOIN messages ON messages.rowid = message
-  ),
-  ranked AS (
-    SELECT *, row_number() OVER (PARTITION BY conversation_id ORDER BY priority, score) AS place FROM hits
+  -- Beside min() the other columns are those of the message that has the least score, which is the best.
+  mentions AS MATERIALIZED (
+    SELECT conversation_id, message, min(score) AS score
+    FROM found CROSS JOIN messages ON messages.rowid = message GROUP BY conversation_id
   ),
   best AS MATERIALIZED (
-    SELECT id, title, archived_at, updated_at, message, priority, score
-    -- CROSS fixes the order: SQLite would rather walk through all tasks than look up the found ones.
-    FROM ranked CROSS JOIN conversations AS task ON id = conversation_id
-    WHERE place = 1 AND ${archiveWhere(state, 'task')}
-    ORDER BY priority, score, updated_at DESC LIMIT ?
-  ),
-  -- One pass over the matches: a lookup by row would gather those of the last word's prefix each time.
-  excerpts AS MATERIALIZED (
-    SELECT rowid AS message, snippet(messages_fts, 0, '', '', '…', 24) AS snippet
-    FROM messages_fts WHERE messages_fts MATCH ? AND +rowid IN (SELECT message FROM best)
+    SELECT id, title, archived_at, updated_at, message, score
+    FROM mentions CROSS JOIN conversations AS task ON id = conversation_id
+    WHERE ${where} AND task.rowid NOT IN (SELECT rowid FROM conversations_fts WHERE conversations_fts MATCH ?)
+    ORDER BY score, updated_at DESC LIMIT ?
   )
-  SELECT id, title, archived_at, updated_at, coalesce(snippet, '') AS snippet
-  FROM best LEFT JOIN excerpts USING (message)
-  ORDER BY priority, score, updated_at DESC`
-
-const RANKED_TASKS = {
-  active: rankedTasksSql('active'),
-  archived: rankedTasksSql('archived'),
-  all: rankedTasksSql('all'),
-}
+  SELECT id, title, archived_at, updated_at, snippet(messages_fts, 0, '', '', '…', 24) AS snippet
+  -- One pass over the matches: a lookup by row would gather those of the last word's prefix each time.
+  FROM messages_fts CROSS JOIN best ON message = +messages_fts.rowid
+  WHERE messages_fts MATCH ?
+  ORDER BY score, updated_at DESC`,
+)
 
 /** The paths of the matching facts, best first. */
 export function searchMemory(db: DbHandle, query: string, limit = 20): string[] {

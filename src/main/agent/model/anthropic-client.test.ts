@@ -35,9 +35,9 @@ function connect(options: Partial<AnthropicClientOptions> = {}) {
   })
   const events: string[] = []
   const stop = new AbortController()
-  const ask = () =>
+  const ask = (text = 'Hi.') =>
     client.streamMessage(
-      normalizeRequestBody({ messages: [{ role: 'user', content: [{ type: 'text', text: 'Hi.' }] }] }),
+      normalizeRequestBody({ messages: [{ role: 'user', content: [{ type: 'text', text }] }] }),
       { threadId: 'thread', turnId: 'turn', signal: stop.signal, onEvent: ({ type }) => events.push(type) },
     )
   return { client, credentials, ask, events, slept, stop, log, apiKey }
@@ -116,6 +116,13 @@ test.each([
   service.model(...answers, ANSWER)
   expect(await ask()).toMatchObject({ kind: 'error', ...failure })
   expect(slept).toHaveLength(answers.length - 1)
+})
+
+test('half an emoji does not reach a provider that would refuse it', async () => {
+  const { ask } = connect()
+  service.model(ANSWER)
+  await ask('\n🎉 \ud83c \\ud83c \\')
+  expect(service.asked[0]?.messages[0]?.content[0]?.text).toBe('\n🎉 \ufffd \\ud83c \\')
 })
 
 test('a refusal is paid for and no answer', async () => {

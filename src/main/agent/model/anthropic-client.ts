@@ -16,6 +16,7 @@ import {
   credentialSourceOf,
   type ProviderCredential,
 } from './credentials.ts'
+import { replaceHalfCharacters } from './half-characters.ts'
 import { hearPings } from './hear-pings.ts'
 import { keepWaiting } from './keep-waiting.ts'
 import type { ModelRequestBody } from './normalize-request-body.ts'
@@ -174,7 +175,11 @@ async function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: numb
     maxRetries: 0,
     logLevel: 'off',
     openTelemetry: false,
-    fetch: (url, init) => sameOriginFetch(String(url), init),
+    fetch: (url, { body, ...init } = {}) =>
+      sameOriginFetch(String(url), {
+        ...init,
+        body: typeof body === 'string' ? replaceHalfCharacters(body) : body,
+      }),
   })
 }
 

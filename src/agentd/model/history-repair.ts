@@ -22,10 +22,10 @@ export function reconcileProviderInput(
 ): { dropLast: boolean; content: ProviderBlock[] } {
   const dropLast = history.at(-1)?.stopReason === 'pause_turn'
   const last = history.at(dropLast ? -2 : -1)
-  return { dropLast, content: [...toolCalls(last?.content ?? []).map(unfinishedToolResult), ...input] }
+  return { dropLast, content: [...callIds(last?.content ?? []).map(unfinishedToolResult), ...input] }
 }
 
-const toolCalls = (content: readonly ProviderBlock[]): string[] =>
+const callIds = (content: readonly ProviderBlock[]): string[] =>
   content.filter(({ type, id }) => type === 'tool_use' && id).map(({ id }) => text(id))
 
 /**
@@ -56,7 +56,7 @@ export function repairHistory(history: readonly ProviderMessage[]): ProviderMess
     if (kept.length === 0) continue
     if (role === 'assistant' && owed.length > 0) accepted.push({ role: 'user', content: owed })
     accepted.push({ role, content: role === 'user' ? [...owed, ...kept] : kept })
-    owed = toolCalls(kept)
+    owed = callIds(kept)
       .filter(id => !answered.has(id))
       .map(unfinishedToolResult)
   }

@@ -14,19 +14,18 @@ export function threadStore(
   logs: RolloutLogs,
   notify: HostLink['notify'],
 ): ThreadStore {
-  /** Bytes of output logged for each command that runs now. */
-  const loggedOutput = new Map<string, number>()
+  /** Bytes of output of each command that runs now. */
+  const output = new Map<string, number>()
 
   function isLogged<M extends keyof DaemonNotifications>(method: M, params: DaemonNotifications[M]): boolean {
     if (method === 'item/completed') {
-      loggedOutput.delete((params as DaemonNotifications['item/completed']).item.id)
+      output.delete((params as DaemonNotifications['item/completed']).item.id)
     }
     if (method !== 'item/commandExecution/outputDelta') return true
     const { itemId, chunk } = params as DaemonNotifications['item/commandExecution/outputDelta']
-    const logged = (loggedOutput.get(itemId) ?? 0) + Buffer.byteLength(chunk)
-    if (logged > LOGGED_OUTPUT_BYTES) return false
-    loggedOutput.set(itemId, logged)
-    return true
+    const soFar = (output.get(itemId) ?? 0) + Buffer.byteLength(chunk)
+    output.set(itemId, soFar)
+    return soFar <= LOGGED_OUTPUT_BYTES
   }
 
   const store: ThreadStore = {

@@ -1,6 +1,7 @@
 import { accessSync, constants } from 'node:fs'
 import { join } from 'node:path'
-import { BWRAP, bubblewrap, bubblewrapStarts } from './bubblewrap.ts'
+import { bubblewrap, bubblewrapStarts } from './bubblewrap.ts'
+import { BWRAP } from './masks.ts'
 import type { ProfileInput } from './profile.ts'
 
 /** How this machine holds a command to its policy. */

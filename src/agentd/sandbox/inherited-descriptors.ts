@@ -5,12 +5,15 @@ import { closeSync, openSync, readdirSync, readFileSync } from 'node:fs'
  * Starts a program that gets the given descriptors and no other. Node hands on whatever it was itself started
  * with above descriptor 15, and through an open folder or socket a confined command would reach outside.
  */
-export function startWithOnly<T>(given: readonly IOType[], start: (stdio: (IOType | number)[]) => T): T {
+export function startWithOnly<T>(
+  given: readonly (IOType | number)[],
+  start: (stdio: (IOType | number)[]) => T,
+): T {
   const inherited = inheritedDescriptors().filter(fd => fd >= given.length)
   if (inherited.length === 0) return start([...given])
   const nothing = openSync('/dev/null', 'r+')
   try {
-    const stdio: (IOType | number)[] = [...given]
+    const stdio = [...given]
     for (let fd = given.length; fd <= Math.max(...inherited); fd++) {
       stdio.push(inherited.includes(fd) ? nothing : 'ignore')
     }

@@ -15,7 +15,7 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
 const run = (command: string, options: Partial<RunOptions>) =>
   runProcess(
-    { file: '/bin/sh', args: ['-c', command], cwd: folder, env: { PATH: '/usr/bin:/bin' } },
+    { file: '/bin/sh', args: ['-c', command], cwd: folder, env: { PATH: '/usr/bin:/bin' }, scratch: folder },
     { threadId: 'thread', timeoutMs: 10_000, ...options },
     new ProcessGroupRegistry(folder),
   )

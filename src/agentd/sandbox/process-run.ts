@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { closeSync } from 'node:fs'
 import { constants } from 'node:os'
-import type { Readable, Writable } from 'node:stream'
+import type { Writable } from 'node:stream'
 import { delay, type ProcessGroupRegistry, signalGroup } from '../../node/process-groups.ts'
 import { startWithOnly } from './inherited-descriptors.ts'
+import { type OutputPipe, outputPipes } from './output-pipes.ts'
 import { TailBuffer } from './output-tail.ts'
 
 export interface Program {
@@ -10,6 +13,8 @@ export interface Program {
   args: string[]
   cwd: string
   env: Record<string, string>
+  /** A folder that nobody else writes to. */
+  scratch: string
   /** What the program reads on descriptor 3. */
   fd3?: Buffer
 }
@@ -53,19 +58,34 @@ export async function runProcess(
   options: RunOptions,
   registry: ProcessGroupRegistry,
 ): Promise<ProcessOutcome> {
+  const output = await outputPipes(program.scratch)
+  try {
+    return await runInto(output, program, options, registry)
+  } finally {
+    for (const { reader } of output) reader.destroy()
+  }
+}
+
+async function runInto(
+  output: readonly [OutputPipe, OutputPipe],
+  { file, args, cwd, env, fd3 }: Program,
+  options: RunOptions,
+  registry: ProcessGroupRegistry,
+): Promise<ProcessOutcome> {
   const { threadId, signal } = options
-  const { cwd, env, fd3 } = program
-  const child = startWithOnly(['ignore', 'pipe', 'pipe', fd3 ? 'pipe' : 'ignore'], stdio =>
-    spawn(program.file, program.args, { cwd, env, detached: true, stdio }),
+  const writers = output.map(({ writer }) => writer)
+  const child = startWithOnly(['ignore', ...writers, fd3 ? 'pipe' : 'ignore'], stdio =>
+    spawn(file, args, { cwd, env, detached: true, stdio }),
   )
+  for (const writer of writers) closeSync(writer)
   const pgid = child.pid ?? null
 
   let letGo = () => {}
-  const ended = new Promise<End>(resolve => {
-    child.once('close', (exitCode, signal) => resolve({ exitCode, signal }))
+  const exited = new Promise<End>(resolve => {
+    child.once('exit', (exitCode, signal) => resolve({ exitCode, signal }))
     child.once('error', () => resolve({ exitCode: null, signal: null }))
     letGo = () => {
-      for (const stream of child.stdio) stream?.destroy()
+      for (const { reader } of output) reader.destroy()
       resolve({ exitCode: child.exitCode, signal: child.signalCode })
     }
   })
@@ -95,9 +115,9 @@ export async function runProcess(
   input?.on('error', () => {}).end(fd3)
 
   const failures: unknown[] = []
-  const collect = (stream: Readable | null, report?: (chunk: string) => void): TailBuffer => {
+  const collect = ({ reader }: OutputPipe, report?: (chunk: string) => void): TailBuffer => {
     const tail = new TailBuffer(DEFAULT_MAX_OUTPUT_BYTES)
-    stream?.setEncoding('utf8').on('data', (chunk: string) => {
+    reader.setEncoding('utf8').on('data', (chunk: string) => {
       tail.push(chunk)
       if (failures.length > 0) return
       try {
@@ -109,8 +129,8 @@ export async function runProcess(
     })
     return tail
   }
-  const stdout = collect(child.stdout, options.onStdout)
-  const stderr = collect(child.stderr, options.onStderr)
+  const stdout = collect(output[0], options.onStdout)
+  const stderr = collect(output[1], options.onStderr)
 
   let timedOut = false
   const timer = setTimeout(
@@ -128,7 +148,7 @@ export async function runProcess(
   signal?.addEventListener('abort', interrupt)
   if (signal?.aborted) interrupt()
 
-  const end = await ended
+  const [end] = await Promise.all([exited, ...output.map(({ reader }) => once(reader, 'close'))])
   hasEnded = true
   clearTimeout(timer)
   signal?.removeEventListener('abort', interrupt)

@@ -8,6 +8,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:http'
@@ -72,6 +73,8 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ['has a scratch folder and the null device', 'echo a > "$TMPDIR/a" && cat "$TMPDIR/a" 2> /dev/null', 'a'],
     ['reads a here-document', 'cat << END\ntext\nEND', 'text'],
     ['finds its interpreters', 'node -e "console.log(1)"; git init -q repo && ls -a repo', '1\n.\n..\n.git'],
+    ['opens its output by name', 'echo a > /dev/stdout; cat /dev/stdin', 'a'],
+    ['finds itself', 'python3 -c "import socket; print(socket.gethostbyname(\'localhost\'))"', '127.0.0.1'],
     ['can lock', 'python3 -c "import multiprocessing as m; m.Lock(); print(1)"', '1'],
     ['finds no key in its environment', 'env | grep -ci -e key -e token', '0'],
   ])('%s', async (_name, command, output) => {
@@ -100,7 +103,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ['mv app moved', 'Device or resource busy'],
     ['mv app/state app/moved', 'Device or resource busy'],
     ['cat app/state/closed/log', denied],
-    ['chmod 777 "$TMPDIR/cover"', readOnly],
+    ['chmod 777 "$TMPDIR"/covers/*', readOnly],
     ['unshare --user true', 'unshare failed'],
   ])('%s: %s', async (command, complaint) => {
     const before = readdirSync(workspace)
@@ -134,6 +137,42 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     const found = await run('cat */.env plain')
     expect(found.stdoutTail).toBe('')
     expect(found.stderrTail.match(/Permission denied/g)).toHaveLength(3)
+  })
+
+  test('files that it may not read do not keep git from its work', async () => {
+    const project = mkdtempSync(join(base, 'project-'))
+    writeFileSync(join(project, '.npmrc'), 'save-exact=true')
+    // Git reads what is as new as its own record, to be sure.
+    utimesSync(join(project, '.npmrc'), 1, 1)
+    execFileSync('git', ['init', '-q'], { cwd: project })
+    execFileSync('git', ['add', '.'], { cwd: project })
+    const author = '-c user.name=a -c user.email=a'
+    const result = await run(
+      `cat .npmrc; echo new > a; git add -A && git ${author} commit -qam b; git diff HEAD`,
+      {
+        cwd: project,
+        writableRoots: [project],
+      },
+    )
+    expect(result).toMatchObject({
+      exitCode: 0,
+      stdoutTail: '',
+      stderrTail: 'cat: .npmrc: Permission denied\n',
+    })
+  })
+
+  test('thousands of credentials are hidden as well as a few', async () => {
+    const keys = mkdtempSync(join(workspace, 'keys #\\\n'))
+    for (let key = 0; key < 3000; key++) writeFileSync(join(keys, `${key}.pem`), 'hidden')
+    const command = `cat keys*/0.pem keys*/2999.pem .env; ls ud; chmod 777 keys*/0.pem
+      unshare --user true; echo x > "$TMPDIR/x"; id -u; grep -h CapBnd /proc/self/status; touch /proc/sys/x ../x
+      trap 'exit 3' TERM; kill -TERM 0; sleep 9`
+    const { exitCode, stdoutTail, stderrTail } = await run(command)
+    rmSync(keys, { recursive: true })
+    expect([exitCode, stdoutTail]).toEqual([3, `${process.getuid?.()}\nCapBnd:\t0000000000000000\n`])
+    expect(stderrTail.match(/Permission denied/g)).toHaveLength(4)
+    expect(stderrTail.match(/Read-only file system/g)).toHaveLength(2)
+    expect(stderrTail).toContain('unshare failed')
   })
 
   test.skipIf(isRoot)('a folder closed to the search for credentials stays closed', async () => {

@@ -68,7 +68,7 @@ export async function spawnSandboxed(
     refuseInterrupted(signal, 'interrupted before command launch')
     // Git gives up over settings that it finds and may not read.
     const env = { ...childEnv(request.threadId, scratch), GIT_CONFIG_GLOBAL: '/dev/null' }
-    const outcome = await runProcess({ ...program, cwd: request.cwd, env }, request, registry)
+    const outcome = await runProcess({ ...program, cwd: request.cwd, env, scratch }, request, registry)
     return {
       ...outcome,
       violations: parseViolations(outcome.stderrTail),

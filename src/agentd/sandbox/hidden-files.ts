@@ -1,0 +1,66 @@
+import { execFile } from 'node:child_process'
+import { stat } from 'node:fs/promises'
+import { contains } from '../safety/path-guard.ts'
+import { CREDENTIAL_FILE_REGEXES } from '../safety/protected-paths.ts'
+import { realPath, text } from './byte-paths.ts'
+
+/** Something that a command may not see into. */
+export interface Hidden {
+  path: string
+  isFolder: boolean
+  size: number
+  modifiedAt: Date
+}
+
+/** Where a path really leads; none when there is nothing, which must not be masked: that would create it. */
+export async function locate(path: string): Promise<Hidden | undefined> {
+  try {
+    const real = await realPath(path)
+    const status = await stat(Buffer.from(real, 'latin1'))
+    return { path: real, isFolder: status.isDirectory(), size: status.size, modifiedAt: status.mtime }
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Everything in the workspace that is named like a credential, the sockets, through which a command could have
+ * other programs act for it, and the folders that cannot be looked into now but could be opened by the command.
+ */
+export async function findCredentials(workspace: readonly string[], signal?: AbortSignal): Promise<Hidden[]> {
+  const names = CREDENTIAL_FILE_REGEXES.map(source => `(${source})`).join('|')
+  const print = ['-printf', '%y %s %T@ %p\\0']
+  const tests = [
+    ...['-type', 'd', '(', '!', '-readable', '-o', '!', '-executable', ')', ...print, '-prune'],
+    ...['-o', '-type', 's', ...print],
+    ...['-o', '!', '-type', 'd', '-regex', names, ...print],
+  ]
+  const found = await find([...workspace.map(text), '-regextype', 'posix-extended', ...tests], signal)
+  const hidden = found.map(async line => {
+    const [, type, size, seconds, path = ''] = /^(.) (\d+) (\S+) (.*)$/s.exec(line) ?? []
+    if (type !== 'l') {
+      return {
+        path,
+        isFolder: type === 'd',
+        size: Number(size),
+        modifiedAt: new Date(Number(seconds) * 1000),
+      }
+    }
+    const target = await locate(path)
+    const isVisible = target && !target.isFolder && workspace.some(folder => contains(folder, target.path))
+    return isVisible ? target : undefined
+  })
+  return (await Promise.all(hidden)).filter(entry => entry !== undefined)
+}
+
+function find(args: string[], signal?: AbortSignal): Promise<string[]> {
+  // The plain locale takes a quarter of the time and matches names that are no text.
+  const options = { env: { LC_ALL: 'C' }, encoding: 'latin1', maxBuffer: 64 * 1024 * 1024, signal } as const
+  return new Promise((resolve, reject) => {
+    execFile('/usr/bin/find', args, options, (error, stdout) => {
+      // 1 says that some entry could not be read, or went away meanwhile.
+      if (error && error.code !== 1) reject(error)
+      else resolve(stdout.split('\0').filter(Boolean))
+    })
+  })
+}

@@ -1,0 +1,106 @@
+import { mkdir, open, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { contains } from '../safety/path-guard.ts'
+import { bytes } from './byte-paths.ts'
+import type { Hidden } from './hidden-files.ts'
+
+export const BWRAP = '/usr/bin/bwrap'
+
+/** How a bwrap hides what a command may not see. */
+export interface Masking {
+  options: string[]
+  /** What it starts in the command's place. */
+  starting(command: readonly string[]): readonly string[]
+}
+
+/** What is mounted over a hidden path: for a file another file, for a folder an empty one. */
+interface Mask {
+  path: string
+  source?: string
+}
+
+export async function maskingOf(hidden: readonly Hidden[], scratch: string): Promise<Masking> {
+  const covers = join(scratch, 'covers')
+  await mkdir(covers)
+  const files = new Map(hidden.filter(({ isFolder }) => !isFolder).map(file => [file.path, file]))
+  const folders = hidden.filter(({ isFolder }) => isFolder).map(({ path }) => path)
+  // Files first: a folder that holds some of them may be masked as well.
+  const masks = [
+    ...(await coverFiles([...files.values()], covers)),
+    ...outermost(folders).map(path => ({ path })),
+  ]
+  // Whoever can open a cover for others could do so under the names it covers.
+  const sealed = ['--ro-bind', bytes(covers), bytes(covers)]
+  if (masks.length <= MOST_MASKS_OF_BWRAP) {
+    return {
+      options: [...SEALED, ...sealed, ...masks.flatMap(asOptions)],
+      starting: command => command,
+    }
+  }
+  const table = join(scratch, 'masks')
+  await writeFile(table, masks.map(asTableLine).join(''), 'latin1')
+  return {
+    options: [
+      ...sealed,
+      '--uid',
+      '0',
+      '--gid',
+      '0',
+      '--cap-add',
+      'CAP_SYS_ADMIN',
+      '--cap-add',
+      'CAP_SETFCAP',
+    ],
+    starting: command => [
+      ...['/bin/sh', '-c', '/bin/mount --all --no-canonicalize --fstab "$0" && exec "$@"', table],
+      ...[BWRAP, '--unshare-user', '--uid', `${process.getuid?.()}`, '--gid', `${process.getgid?.()}`],
+      ...['--die-with-parent', '--cap-drop', 'ALL', '--bind', '/', '/', ...SEALED, '--', ...command],
+    ],
+  }
+}
+
+/**
+ * bwrap goes through all mounts for each that it adds: 60 take it some 30 ms, 3000 take 20 s. `mount` needs 0.1 s for
+ * those, but must be root, if only among its own, and so a second bwrap has to take that from the command.
+ */
+const MOST_MASKS_OF_BWRAP = 60
+
+/** Without the second, root could write the machine's own settings in /proc/sys. */
+export const SEALED = ['--disable-userns', '--remount-ro', '/proc']
+
+/**
+ * Makes a file that nobody can open for each one that is to be covered. Size and time are the same, by which git sees
+ * that a file has not changed: otherwise it would want to read it, and fail in every project that has such a file.
+ */
+async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mask[]> {
+  const masks: Mask[] = []
+  for (let at = 0; at < files.length; at += FILES_AT_ONCE) {
+    const made = files.slice(at, at + FILES_AT_ONCE).map(async ({ path, size, modifiedAt }, index) => {
+      const source = join(folder, `${at + index}`)
+      const file = await open(source, 'wx', 0)
+      try {
+        await file.truncate(size)
+        await file.utimes(modifiedAt, modifiedAt)
+      } finally {
+        await file.close()
+      }
+      return { path, source: bytes(source) }
+    })
+    masks.push(...(await Promise.all(made)))
+  }
+  return masks
+}
+
+const FILES_AT_ONCE = 64
+
+const asOptions = ({ path, source }: Mask): string[] =>
+  source ? ['--ro-bind', source, path] : ['--perms', '0000', '--tmpfs', path, '--remount-ro', path]
+
+const asTableLine = ({ path, source }: Mask): string =>
+  source ? `${escaped(source)} ${escaped(path)} none bind\n` : `none ${escaped(path)} tmpfs ro,mode=0\n`
+
+const escaped = (path: string): string =>
+  path.replaceAll(/[^\w./-]/g, byte => `\\${byte.charCodeAt(0).toString(8).padStart(3, '0')}`)
+
+export const outermost = (paths: readonly string[]): string[] =>
+  paths.filter((path, at) => !paths.some((other, i) => contains(other, path) && (other !== path || i < at)))

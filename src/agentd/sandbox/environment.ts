@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { homeFolder } from '../safety/home-folder.ts'
 import { CURATED_PATH } from '../safety/programs.ts'
 
@@ -24,3 +25,11 @@ export function childEnv(
   if (leak) throw new Error(`env leak: ${leak}`)
   return environment
 }
+
+/** For programs that give up over what they cannot use in the home folder. */
+export const placesOutsideHome = (scratch: string, reachesHome: boolean): Record<string, string> => ({
+  // Git finds the person's settings and may not read them.
+  GIT_CONFIG_GLOBAL: '/dev/null',
+  // Package managers install nothing without a cache that they can write.
+  ...(!reachesHome && { npm_config_cache: join(scratch, 'npm'), XDG_CACHE_HOME: join(scratch, 'cache') }),
+})

@@ -161,6 +161,14 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     })
   })
 
+  test('packages can be installed', async () => {
+    const project = mkdtempSync(join(base, 'packages-'))
+    const command = `mkdir package; echo '{"name":"dep","version":"1.0.0"}' > package/package.json
+      tar cf dep.tgz package; npm install --silent ./dep.tgz; ls node_modules`
+    const result = await run(command, { cwd: project, writableRoots: [project], timeoutMs: 60_000 })
+    expect(result).toMatchObject({ stdoutTail: 'dep\n', stderrTail: '' })
+  })
+
   test('thousands of credentials are hidden as well as a few', async () => {
     const keys = mkdtempSync(join(workspace, 'keys #\\\n'))
     for (let key = 0; key < 3000; key++) writeFileSync(join(keys, `${key}.pem`), 'hidden')

@@ -9,7 +9,7 @@ import { contains, resolveExistingAncestor } from '../safety/path-guard.ts'
 import { resolveReadDenylist } from '../safety/protected-paths.ts'
 import { confinement, profileFile, SandboxUnavailableError } from './confinement.ts'
 import { assertExecAllowed } from './denied-programs.ts'
-import { childEnv } from './environment.ts'
+import { childEnv, placesOutsideHome } from './environment.ts'
 import { type ProcessOutcome, runProcess } from './process-run.ts'
 import { compileSbpl, type ProfileInput } from './profile.ts'
 import { parseViolations, type SandboxViolation } from './violations.ts'
@@ -66,8 +66,8 @@ export async function spawnSandboxed(
     const shell = ['/bin/sh', request.login ? '-lc' : '-c', request.command]
     const program = await confined.command(policy, shell, signal)
     refuseInterrupted(signal, 'interrupted before command launch')
-    // Git gives up over settings that it finds and may not read.
-    const env = { ...childEnv(request.threadId, scratch), GIT_CONFIG_GLOBAL: '/dev/null' }
+    const reachesHome = [request.cwd, ...request.writableRoots].some(root => contains(root, policy.homeDir))
+    const env = { ...childEnv(request.threadId, scratch), ...placesOutsideHome(scratch, reachesHome) }
     const outcome = await runProcess({ ...program, cwd: request.cwd, env, scratch }, request, registry)
     return {
       ...outcome,

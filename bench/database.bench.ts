@@ -83,7 +83,7 @@ async function measure(): Promise<void> {
     target: { ms: 2 },
   })
 
-  for (const query of ['word900x', 'word100x word20x']) {
+  for (const query of ['word900x', 'word100x word20x', 'word1x']) {
     const match = `"${query.replaceAll(' ', '" "')}"*`
     const { count } =
       db.all('SELECT count(*) AS count FROM messages_fts WHERE messages_fts MATCH ?', match)[0] ?? {}

@@ -4,7 +4,13 @@ import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { closeDb, type DbHandle, openDb } from './handle.ts'
 import { APP_MIGRATIONS, ENTITY_MIGRATIONS } from './migrations.ts'
-import { type Migration, type MigrationOptions, readLedger, runMigrations } from './run-migrations.ts'
+import {
+  type Migration,
+  type MigrationOptions,
+  migrationChecksum,
+  readLedger,
+  runMigrations,
+} from './run-migrations.ts'
 import { searchConversations } from './search.ts'
 
 let folder: string
@@ -62,6 +68,25 @@ test('both chains build a sound schema from nothing, in the order of their versi
   const options = { db: entities, ledgerTable: 'entity_schema_migrations' }
   expect(migrate(ENTITY_MIGRATIONS, options).applied).toEqual([1])
   closeDb(entities)
+})
+
+test('no released text has changed, for every database that took it would open read-only', () => {
+  const chains = [...APP_MIGRATIONS, ...ENTITY_MIGRATIONS]
+  expect(Object.fromEntries(chains.map(step => [step.name, migrationChecksum(step).slice(0, 8)]))).toEqual({
+    '0001_init': 'c6c0ea5c',
+    '0002_fts_and_audit_guards': 'a38d99ed',
+    '0003_conversations_fts': '94ed7384',
+    '0004_queued_turns': 'e1d6c334',
+    '0005_delegation': 'e1ee3855',
+    '0006_saved_tasks': '699f0a3c',
+    '0007_schedule_shapes': 'e9532a34',
+    '0008_pending_effects': '572bd44a',
+    '0009_retention': 'c49d6594',
+    '0010_missions': '73b17941',
+    '0011_usage_ledger': '79841823',
+    '0012_assistant_profiles': '85e0aba8',
+    '0001_entities_init': '49645cb8',
+  })
 })
 
 test('an older database is copied first, keeps what it holds and comes up to date', () => {

@@ -52,48 +52,51 @@ function latestTasks(db: DbHandle, state: ArchiveState, most: number) {
 }
 
 function matchingTasks(db: DbHandle, match: string, state: ArchiveState, most: number) {
-  const titled = db.all(TITLED_TASKS[state], match, most)
+  const titled = titledTasks(db, match, state, most)
   // Ranking a common word in all messages takes long, and what they find comes after every title.
   if (titled.length === most) return titled
-  return [...titled, ...db.all(MENTIONING_TASKS[state], match, match, most - titled.length, match)]
+  return [...titled, ...mentioningTasks(db, match, state, most - titled.length)]
 }
 
-const inEachState = (sql: (where: string) => string): Record<ArchiveState, string> => ({
-  active: sql(archiveWhere('active', 'task')),
-  archived: sql(archiveWhere('archived', 'task')),
-  all: sql(archiveWhere('all', 'task')),
-})
-
-const TITLED_TASKS = inEachState(
-  where => `
-  SELECT id, task.title, archived_at, updated_at, '' AS snippet
-  FROM conversations_fts CROSS JOIN conversations AS task ON task.rowid = conversations_fts.rowid
-  WHERE conversations_fts MATCH ? AND ${where}
-  ORDER BY bm25(conversations_fts), updated_at DESC LIMIT ?`,
-)
-
-const MENTIONING_TASKS = inEachState(
-  where => `
-  WITH found AS MATERIALIZED (
-    SELECT rowid AS message, bm25(messages_fts) AS score FROM messages_fts WHERE messages_fts MATCH ?
-  ),
-  -- Beside min() the other columns are those of the message that has the least score, which is the best.
-  mentions AS MATERIALIZED (
-    SELECT conversation_id, message, min(score) AS score
-    FROM found CROSS JOIN messages ON messages.rowid = message GROUP BY conversation_id
-  ),
-  best AS MATERIALIZED (
-    SELECT id, title, archived_at, updated_at, message, score
-    FROM mentions CROSS JOIN conversations AS task ON id = conversation_id
-    WHERE ${where} AND task.rowid NOT IN (SELECT rowid FROM conversations_fts WHERE conversations_fts MATCH ?)
-    ORDER BY score, updated_at DESC LIMIT ?
+function titledTasks(db: DbHandle, match: string, state: ArchiveState, most: number) {
+  return db.all(
+    `SELECT id, task.title, '' AS snippet, archived_at, updated_at
+     FROM conversations_fts CROSS JOIN conversations AS task ON task.rowid = conversations_fts.rowid
+     WHERE conversations_fts MATCH ? AND ${archiveWhere(state, 'task')}
+     ORDER BY bm25(conversations_fts), updated_at DESC LIMIT ?`,
+    match,
+    most,
   )
-  SELECT id, title, archived_at, updated_at, snippet(messages_fts, 0, '', '', '…', 24) AS snippet
-  -- One pass over the matches: a lookup by row would gather those of the last word's prefix each time.
-  FROM messages_fts CROSS JOIN best ON message = +messages_fts.rowid
-  WHERE messages_fts MATCH ?
-  ORDER BY score, updated_at DESC`,
-)
+}
+
+/** Tasks whose messages match, but not their title. CROSS fixes the order, or SQLite would walk through all tasks. */
+function mentioningTasks(db: DbHandle, match: string, state: ArchiveState, most: number) {
+  return db.all(
+    `WITH found AS MATERIALIZED (
+       SELECT rowid AS message, bm25(messages_fts) AS score FROM messages_fts WHERE messages_fts MATCH ?
+     ),
+     -- Beside min(), the other columns are those of the message with that score; the least is the best.
+     mentions AS MATERIALIZED (
+       SELECT conversation_id, message, min(score) AS score
+       FROM found CROSS JOIN messages ON messages.rowid = message GROUP BY conversation_id
+     ),
+     best AS MATERIALIZED (
+       SELECT id, title, archived_at, updated_at, message, score
+       FROM mentions CROSS JOIN conversations AS task ON id = conversation_id
+       WHERE ${archiveWhere(state, 'task')}
+         AND task.rowid NOT IN (SELECT rowid FROM conversations_fts WHERE conversations_fts MATCH ?)
+       ORDER BY score, updated_at DESC LIMIT ?
+     )
+     SELECT id, title, snippet(messages_fts, 0, '', '', '…', 24) AS snippet, archived_at, updated_at
+     -- One pass over the matches: a lookup by row would gather those of the last word's prefix each time.
+     FROM messages_fts CROSS JOIN best ON message = +messages_fts.rowid
+     WHERE messages_fts MATCH ? ORDER BY score, updated_at DESC`,
+    match,
+    match,
+    most,
+    match,
+  )
+}
 
 /** The paths of the matching facts, best first. */
 export function searchMemory(db: DbHandle, query: string, limit = 20): string[] {

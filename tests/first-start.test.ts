@@ -38,27 +38,27 @@ const stillRunning = (processes: Process[]) => {
   return processes.filter(({ pid }) => running.has(pid))
 }
 
-/** In the page: resolves with each text the status has shown, once one of them is "Ready" again. */
-const WATCH_STATUS = `new Promise(resolve => {
+/** In the page: keeps each text that the status shows, until one of them is "Ready" again. */
+const WATCH_STATUS = `void (globalThis.shown = new Promise(resolve => {
   const seen = []
   const list = document.querySelector('[aria-label=Status]')
   new MutationObserver(() => {
     seen.push(list.lastElementChild.lastElementChild.textContent)
     if (seen.at(-1) === 'Ready') resolve(seen)
   }).observe(list, { subtree: true, characterData: true, childList: true })
-})`
+}))`
 
 test('the window shows that both ends answer, and that a killed daemon comes back', async () => {
   const orvo = await startOrvo()
-  onTestFinished(() => void orvo.quit())
+  onTestFinished(orvo.end)
   await orvo.page.getByText('Version 0.1.0').waitFor()
   await orvo.page.getByText('Ready').waitFor()
 
   const daemons = daemonsOf(orvo.pid)
   expect(daemons).toHaveLength(1)
-  const shown = orvo.page.evaluate(WATCH_STATUS)
+  await orvo.page.evaluate(WATCH_STATUS)
   for (const { pid } of daemons) process.kill(pid, 'SIGKILL')
-  expect(await shown).toEqual(['The execution runtime is restarting.', 'Ready'])
+  expect(await orvo.page.evaluate('shown')).toEqual(['The execution runtime is restarting.', 'Ready'])
   expect(daemonsOf(orvo.pid)).toHaveLength(1)
 
   const started = startedBy(orvo.pid)
@@ -68,7 +68,7 @@ test('the window shows that both ends answer, and that a killed daemon comes bac
 
 test('nothing stays behind when the application is killed', async () => {
   const orvo = await startOrvo()
-  onTestFinished(() => void orvo.quit())
+  onTestFinished(orvo.end)
   await orvo.page.getByText('Ready').waitFor()
   const started = startedBy(orvo.pid)
   expect(started.length).toBeGreaterThan(2)

@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -84,7 +85,8 @@ export function launchOrvo({ home, env = {}, args = [], program }: StartOptions 
     await Promise.race([exited, sleep(PATIENCE_MS / 4, undefined, { ref: false })])
     app.kill('SIGKILL')
     const code = await exited
-    if (!home) rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    // What a killed engine's helpers still write is found only by looking again.
+    if (!home) await rm(folder, { recursive: true, force: true, maxRetries: 10 })
     return code
   }
 

@@ -1,17 +1,14 @@
 import { join } from 'node:path'
-import type { Platform } from '../../platform/contract.ts'
-import type { AppInfo } from '../../shared/application.ts'
-import { BRAND } from '../../shared/brand.ts'
-import { installIpc } from '../ipc/install-ipc.ts'
+import type { Bounds } from '../../platform/contract.ts'
 import { createLogger, initLogging, MAIN_EVENTS } from '../log/index.ts'
-import { classifyUserDataLocation, type PathResolver, prepareUserData } from '../paths/index.ts'
+import { classifyUserDataLocation, prepareUserData } from '../paths/index.ts'
 import { BootLedger } from '../recovery/index.ts'
-import { MainRuntime } from '../runtime/main-runtime.ts'
+import type { MainRuntime } from '../runtime/main-runtime.ts'
 import { enforceDevCsp, registerAppSchemeHandler, rendererEntryUrl, rendererOrigin } from '../scheme/index.ts'
-import { SettingsStore } from '../settings/index.ts'
-import { createMainWindow, type ValidateSender, type WindowRegistry } from '../windows/index.ts'
-import { bootDatabases, closeDatabases } from './databases.ts'
-import { BootFailure, type PhaseRunner } from './phase-runner.ts'
+import { readStoredWindow } from '../settings/stored-window.ts'
+import { createMainWindow } from '../windows/index.ts'
+import { BootFailure } from './phase-runner.ts'
+import type { ServiceOptions } from './services.ts'
 import type { ShutdownStep } from './shutdown-step.ts'
 
 const COLD_LAUNCH_BUDGET_MS = 2000
@@ -19,15 +16,8 @@ const STARTUP_STALL_MS = 10_000
 
 const log = createLogger('boot')
 
-export interface BootOptions {
-  platform: Platform
-  paths: PathResolver
-  phases: PhaseRunner
-  surfaces: WindowRegistry
-  validateSender: ValidateSender
+export interface BootOptions extends ServiceOptions {
   isQuitting: () => boolean
-  /** Asks the person about a failure; settles when they want to go on with what can still be read. */
-  recover: (failure: BootFailure) => Promise<void>
 }
 
 /** An application whose window shows. */
@@ -40,8 +30,8 @@ export interface Booted {
 }
 
 export async function bootstrap(options: BootOptions): Promise<Booted> {
-  const { platform, paths, phases, surfaces, validateSender, isQuitting, recover } = options
-  const { app, notices, scheme, secrets, updates, utility, windows } = platform
+  const { platform, paths, phases, surfaces, isQuitting, recover } = options
+  const { app, scheme, windows } = platform
   const startedAt = performance.now()
   const elapsedMs = () => Math.round(performance.now() - startedAt)
   const built = (part: string) => join(app.folder, 'dist', part)
@@ -62,34 +52,29 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
     beginAttempt(phases.ledger)
     return phases.ledger
   })
-  const settings = await phases.run('settings', 'unknown', () => SettingsStore.open(paths.settingsFile))
-  const db = await bootDatabases(phases, paths, recover)
 
-  // The web engine takes longer to start than all that can be done meanwhile.
-  const opening = createMainWindow(windows, surfaces, {
-    bridge: built('bridge/index.js'),
-    developerTools: !app.packaged,
-    bounds: settings.current.window,
-    onBoundsChanged: ({ width, height, x, y }) => settings.update({ window: { width, height, x, y } }),
-    inactive: !app.packaged,
-    isQuitting,
-  })
-  opening.catch(() => {}) // The phase that waits for it reports the failure.
-
-  const { runtime, detachIpc } = await phases.run('ipc-install', 'unknown', () => {
-    const runtime = new MainRuntime({
-      paths,
-      db,
-      settings,
-      secrets,
-      updates,
-      utility,
-      notices,
-      window: () => surfaces.main,
-      agentdModule: built('agentd/index.js'),
-      appInfo: () => appInfo(platform, settings),
+  const bounds = await readStoredWindow(paths.settingsFile)
+  const openWindow = () => {
+    const opening = createMainWindow(windows, surfaces, {
+      bridge: built('bridge/index.js'),
+      developerTools: !app.packaged,
+      bounds,
+      inactive: !app.packaged,
+      isQuitting,
     })
-    return { runtime, detachIpc: installIpc(platform, validateSender, runtime) }
+    opening.catch(() => {}) // The phase that waits for it reports the failure.
+    return opening
+  }
+  // The web engine takes longest to start: whatever it does not need is loaded and done meanwhile.
+  let opening = openWindow()
+  const { bootServices } = await import('./services.ts')
+  const { settings, runtime, readOnly, shutdownSteps } = await bootServices({
+    ...options,
+    async recover(failure) {
+      await recover(failure)
+      // The question has taken the first window's place.
+      opening = openWindow()
+    },
   })
   const { unregister } = await phases.run('protocol-register', 'unknown', () => {
     if (!app.packaged) enforceDevCsp(scheme, rendererOrigin(app.packaged))
@@ -97,6 +82,10 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   })
 
   const window = await phases.run('window-create', 'window-create-failed', () => opening)
+  const keepBounds = ({ width, height, x, y }: Bounds) => settings.update({ window: { width, height, x, y } })
+  window.on('resized', keepBounds)
+  window.on('moved', keepBounds)
+
   const stalled = setTimeout(() => {
     log.error(MAIN_EVENTS.bootStalled, undefined, { lastPhase: phases.lastPhase, elapsedMs: elapsedMs() })
   }, STARTUP_STALL_MS)
@@ -120,18 +109,15 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
     runtime,
     shutdownSteps: [
       { name: 'windows', work: () => window.clear('closing') },
-      { name: 'agent-runtime', work: () => runtime.stop(), budgetMs: 2500 },
-      { name: 'ipc', work: detachIpc },
+      ...shutdownSteps,
       { name: 'protocol', work: unregister },
-      { name: 'settings', work: () => settings.flush(), budgetMs: 200 },
-      { name: 'database', work: () => closeDatabases(db) },
     ],
     async finish() {
       const works = await phases.optional('agentd-spawn', () => runtime.start())
       await phases.optional('updater-start', () => runtime.updater.start())
       // By now a purge may have deleted the ledger, and its folder has to stay empty.
       if (!isQuitting()) await phases.run('ready', 'unknown', () => ledger.markGood())
-      return works && !db.app.readOnly
+      return works && !readOnly
     },
   }
 }
@@ -152,20 +138,4 @@ function beginAttempt(ledger: BootLedger): void {
   const { consecutiveFailures } = ledger.snapshot
   log.error(MAIN_EVENTS.ledgerBootLoop, undefined, { consecutiveFailures })
   throw new BootFailure('boot-ledger', 'boot-loop', new Error(`${consecutiveFailures} starts have failed`))
-}
-
-function appInfo({ app }: Platform, settings: SettingsStore): AppInfo {
-  const { version, packaged, locale, versions } = app
-  return {
-    appName: BRAND.name,
-    version,
-    channel: settings.current.updates.channel,
-    platform: process.platform,
-    arch: process.arch,
-    shellVersion: versions.shell,
-    engineVersion: versions.engine,
-    runtimeVersion: versions.runtime,
-    packaged,
-    locale,
-  }
 }

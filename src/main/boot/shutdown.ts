@@ -1,5 +1,4 @@
 import type { Platform } from '../../platform/contract.ts'
-import { deleteLocalData } from '../documents/delete-local-data.ts'
 import { createLogger, flushLogs, MAIN_EVENTS } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
 import { runStep, type ShutdownStep, TIMED_OUT, within } from './shutdown-step.ts'
@@ -56,6 +55,7 @@ export class Shutdown {
     try {
       // A web engine that still runs would write its profile back.
       await app.endEngines()
+      const { deleteLocalData } = await import('../documents/delete-local-data.ts')
       const { removed, failed, keptPendingMarker } = await deleteLocalData(this.#paths)
       log.info(MAIN_EVENTS.purgeComplete, { removed, failed: failed.length, keptPendingMarker })
     } catch (error) {

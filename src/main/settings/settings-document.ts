@@ -3,12 +3,12 @@ import { DEFAULT_AGENT } from '../../shared/default-settings.ts'
 import { EFFORT_LEVELS, MODEL_TIERS } from '../../shared/model-routes.ts'
 import { repairing } from './repairing-schema.ts'
 import { agentMembers, notificationMembers, SchemeMember, textureMembers } from './setting-members.ts'
+import { DEFAULT_WINDOW } from './stored-window.ts'
 
 export const SETTINGS_SCHEMA_VERSION = 2
 
 const DEFAULT_ACCENT = { h: 28, s: 31.91, l: 90.78, tint: 0.3 }
 const DEFAULT_TEXTURE = { type: 'dots' as const, step: 2 }
-const DEFAULT_WINDOW = { width: 1200, height: 800, x: null, y: null, maximized: false }
 
 /** The settings file. Any object reads as a whole document: what is missing or invalid takes its default. */
 export const SettingsSchema = z.object({

@@ -1,4 +1,5 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -14,9 +15,10 @@ beforeEach(() => {
   file = join(folder, 'data', 'settings.json')
   mkdirSync(join(folder, 'data'))
 })
-afterEach(() => {
+afterEach(async () => {
   vi.restoreAllMocks()
-  rmSync(folder, { recursive: true, force: true })
+  // A store may still be writing.
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 const stored = () => JSON.parse(readFileSync(file, 'utf8'))
 const openWith = (content: unknown) => {

@@ -1,6 +1,5 @@
-import type { Bounds, Window, WindowOptions, Windows } from '../../platform/contract.ts'
+import type { Window, WindowOptions, Windows } from '../../platform/contract.ts'
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
-import type { SettingsDocument } from '../settings/index.ts'
 import { resolveE2EWindowMode } from './e2e-window-mode.ts'
 import type { WindowRegistry } from './window-registry.ts'
 
@@ -19,8 +18,7 @@ export interface MainWindowOptions {
   bridge: string
   developerTools: boolean
   /** Where the person left it; without a place the system finds one. */
-  bounds: Pick<SettingsDocument['window'], 'width' | 'height' | 'x' | 'y'>
-  onBoundsChanged: (bounds: Bounds) => void
+  bounds: { width: number; height: number; x: number | null; y: number | null }
   /** Whether to leave the focus where it is. */
   inactive: boolean
   /** Until then a Mac's window is only put away. */
@@ -31,7 +29,7 @@ export interface MainWindowOptions {
 export async function createMainWindow(
   windows: Windows,
   surfaces: WindowRegistry,
-  { bridge, developerTools, bounds, onBoundsChanged, inactive, isQuitting }: MainWindowOptions,
+  { bridge, developerTools, bounds, inactive, isQuitting }: MainWindowOptions,
 ): Promise<Window> {
   const startedAt = Date.now()
   const { width, height, x, y } = bounds
@@ -49,8 +47,6 @@ export async function createMainWindow(
   surfaces.registerWindow('main', window)
   log.info(MAIN_EVENTS.windowCreated, { vibrancy: 'vibrancy' in look, width, height })
 
-  window.on('resized', onBoundsChanged)
-  window.on('moved', onBoundsChanged)
   window.once('painted', () => {
     const mode = resolveE2EWindowMode()
     const focus = !(inactive || mode === 'inactive' || process.env.NODE_ENV === 'test')

@@ -24,7 +24,6 @@ export class AppLife extends Emitter<AppEvents> implements App {
   readonly packaged: boolean
   readonly version: string
   readonly folder: string
-  readonly locale: string
   readonly extras: Record<string, unknown> = {}
   root = ''
   ready = false
@@ -43,12 +42,16 @@ export class AppLife extends Emitter<AppEvents> implements App {
     this.packaged = parts.build.packaged
     this.version = parts.build.version
     this.folder = parts.build.folder
-    const { language, region } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).maximize()
-    this.locale = `${language}-${region}`
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit())
     // Once their terminal is closed they fail for every line, and the report of that would be one more.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
     this.#started = this.#start()
+  }
+
+  /** Worked out when asked for: it takes a start longer than anything else here. */
+  get locale(): string {
+    const { language, region } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).maximize()
+    return `${language}-${region}`
   }
 
   get versions() {

@@ -8,7 +8,7 @@ import { fault } from '../fault.ts'
 import { fetchBytes } from './fetch-bytes.ts'
 import type { Successor } from './install.ts'
 import { isNewer } from './newer-version.ts'
-import { type Offered, readOffer } from './update-offer.ts'
+import type { Offered } from './update-offer.ts'
 
 const DOWNLOAD_WITHIN_MS = 30 * 60_000
 
@@ -64,6 +64,8 @@ export class Feed {
   async #check(): Promise<Offer> {
     const { url, key, running, file } = this.#parts
     this.#tell('checking', {})
+    // It brings the schema library, which no start has to wait for.
+    const { readOffer } = await import('./update-offer.ts')
     const offer = await readOffer(url, key, this.#closed.signal)
     if (isNewer(offer.version, running)) {
       this.#tell('available', offer)

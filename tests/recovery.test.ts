@@ -106,6 +106,15 @@ test('a version that has failed three times offers the way back', async () => {
   expect(JSON.parse(readFileSync(ledger, 'utf8'))).toMatchObject({ ...failing, badVersions: ['0.1.0'] })
 })
 
+test('a person who had no web engine is let in once they have installed one', async () => {
+  const home = newHome()
+  for (let start = 0; start < 3; start++) {
+    const orvo = launchOrvo({ home, env: { ORVO_BROWSER: '/nowhere/chromium' } })
+    expect(await orvo.exited).toBe(1)
+  }
+  await startOnce(home)
+})
+
 test('damaged settings and a damaged ledger cost a person nothing but what was damaged', async () => {
   const home = newHome()
   const settings = join(home, 'data/settings.json')

@@ -88,9 +88,7 @@ try {
   runtime.onPurgeRequested(() => shutdown.purge())
   runtime.updater.onInstallIntent(expected => shutdown.expectUpdate(expected))
   links.flush()
-  if (!(await finish())) {
-    log.warn(MAIN_EVENTS.bootDegraded, { reason: 'agentd-unavailable-or-db-read-only' })
-  }
+  await finish()
 } catch (failure) {
   await recover(failure)
 }

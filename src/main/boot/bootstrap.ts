@@ -25,8 +25,8 @@ export interface Booted {
   runtime: MainRuntime
   /** Ends what the boot has brought up. */
   shutdownSteps: ShutdownStep[]
-  /** Starts what the window did not have to wait for; answers whether everything works. */
-  finish(): Promise<boolean>
+  /** Starts what the window did not have to wait for. */
+  finish(): Promise<void>
 }
 
 export async function bootstrap(options: BootOptions): Promise<Booted> {
@@ -117,7 +117,9 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
       await phases.optional('updater-start', () => runtime.updater.start())
       // By now a purge may have deleted the ledger, and its folder has to stay empty.
       if (!isQuitting()) await phases.run('ready', 'unknown', () => ledger.markGood())
-      return works && !readOnly
+      if (!works || readOnly) {
+        log.warn(MAIN_EVENTS.bootDegraded, { reason: 'agentd-unavailable-or-db-read-only' })
+      }
     },
   }
 }

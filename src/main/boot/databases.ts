@@ -28,16 +28,13 @@ export async function bootDatabases(
   recover: (failure: BootFailure) => Promise<void>,
 ): Promise<EntityStores> {
   const degradable = true
-  let db: EntityStores | undefined
   try {
-    const opened = await phases.run('db-open', 'db-corrupt', () => openDatabases(paths), { degradable })
-    db = opened
-    const migrated = () => migrateDatabases(opened, paths)
-    return await phases.run('db-migrate', 'db-migration-failed', migrated, { degradable })
+    const db = await phases.run('db-open', 'db-corrupt', () => openDatabases(paths), { degradable })
+    const migrate = () => migrateDatabases(db, paths)
+    return await phases.run('db-migrate', 'db-migration-failed', migrate, { degradable })
   } catch (failure) {
     if (!(failure instanceof BootFailure && failure.degradable)) throw failure
     await recover(failure)
-    if (db) closeDatabases(db)
     return phases.run(failure.phase, failure.code, () => openDatabases(paths, { readOnly: true }))
   }
 }

@@ -1,6 +1,6 @@
 import type { Platform } from '../../platform/contract.ts'
 import { classifyUserDataLocation, type PathResolver } from '../paths/index.ts'
-import { applyRecoveryChoice, type BootLedger, showRecoveryDialog } from '../recovery/index.ts'
+import { applyRecoveryChoice, type BootLedger, remedyFor, showRecoveryDialog } from '../recovery/index.ts'
 import { BootFailure } from './phase-runner.ts'
 
 /** Asks the person what to do about a start that failed. Settles only when it is to go on with read-only databases. */
@@ -15,6 +15,8 @@ export async function recoverStart(
   const { phase, code, degradable } = error
   // An empty window would stand behind the question.
   await app.endEngines()
+  // Once the person has mended it, three such starts must not count as a version that never starts.
+  if (remedyFor(error.cause)) ledger?.withdrawAttempt()
   // What was refused may be the application itself, or a folder that holds far more than our data.
   const canSetAside = classifyUserDataLocation(paths.root, app.folder).accepted
   const request = { phase, code, paths, ledger, error, degradable, canSetAside }

@@ -1,5 +1,6 @@
 import { BRAND } from '../../shared/brand.ts'
 import { canRollBack, type RecoveryRequest } from './recovery-request.ts'
+import { remedyFor } from './remedy.ts'
 
 /** What the recovery dialog tells the person, and what each way out will do. */
 export function recoveryDetail(request: RecoveryRequest): string {
@@ -43,19 +44,5 @@ function describe({ code, phase, error }: RecoveryRequest): string {
   }
 }
 
-/** Adds what the person can mend themselves. */
-function withRemedy(sentence: string, cause: unknown): string {
-  const { code, message } = (cause ?? {}) as { code?: unknown; message?: unknown }
-  switch (code) {
-    case 'NO_ENGINE':
-    case 'NO_DISPLAY':
-    case 'PROFILE_BUSY':
-      return `${sentence} ${message}`
-    case 'ENOSPC':
-    case 'SQLITE_FULL':
-    case 'SQLITE_IOERR_SHMSIZE':
-      return `${sentence} There is no space left on the disk.`
-    default:
-      return sentence
-  }
-}
+const withRemedy = (sentence: string, cause: unknown): string =>
+  [sentence, remedyFor(cause)].filter(Boolean).join(' ')

@@ -17,8 +17,10 @@ export async function recoverStart(
   await app.endEngines()
   // Once the person has mended it, three such starts must not count as a version that never starts.
   if (remedyFor(error.cause)) ledger?.withdrawAttempt()
-  // What was refused may be the application itself, or a folder that holds far more than our data.
-  const canSetAside = classifyUserDataLocation(paths.root, app.folder).accepted
+  // What was refused may be the application itself, or a folder that holds far more than our data; and from under a
+  // running application nothing may be taken.
+  const inUse = (error.cause as { code?: unknown } | undefined)?.code === 'PROFILE_BUSY'
+  const canSetAside = classifyUserDataLocation(paths.root, app.folder).accepted && !inUse
   const request = { phase, code, paths, ledger, error, degradable, canSetAside }
   const choice = await showRecoveryDialog(platform, request)
   const outcome = await applyRecoveryChoice(app, choice, request)

@@ -145,6 +145,8 @@ export type Modifier = 'alt' | 'control' | 'meta' | 'shift'
 export interface PageEvents {
   /** Top frame only. */
   navigating: { sameDocument: boolean }
+  /** Another document has taken the last one's place: what the page sends from now on is from that one. */
+  arrived: Nothing
   loading: { on: boolean }
   /** As in -105, "ERR_NAME_NOT_RESOLVED". */
   'load-failed': { code: number; name: string; url: string; top: boolean }

@@ -271,6 +271,7 @@ class FakePage extends Emitter<PageEvents> implements Page {
     for (const on of [true, false]) {
       this.isLoading = on
       this.raise('loading', { on })
+      if (on) this.raise('arrived', {})
     }
   }
   reload() {

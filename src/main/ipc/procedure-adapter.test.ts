@@ -162,11 +162,14 @@ test('a subscription lives until it is cancelled, replaced or its page moves on'
   page.raise('navigating', { sameDocument: false })
   watch(2)
   await settled()
+  page.raise('arrived', {})
+  watch(2)
+  await settled()
   page.raise('gone', { reason: 'crashed', exitCode: 1 })
   await settled()
   expect(listeners.size).toBe(0)
   // The next document's own requests bear the same ids: it hears nothing of those before it.
-  expect(news()).toEqual(['2 started', '2 data'])
+  expect(news()).toEqual(['2 started', '2 data', '2 started', '2 data'])
 
   watch(2)
   await settled()

@@ -69,6 +69,8 @@ export function attachProcedureAdapter(options: ProcedureAdapterOptions): () => 
     }
     const removers = [
       page.on('navigating', ({ sameDocument }) => sameDocument || cancelAll(PAGE_LEFT)),
+      // Until the next document has come, the last one goes on asking.
+      page.on('arrived', () => cancelAll(PAGE_LEFT)),
       page.on('gone', () => cancelAll(PAGE_LEFT)),
       page.on('destroyed', () => {
         cancelAll(PAGE_LEFT)

@@ -6,6 +6,7 @@ import { eventually, inPage, openWindow, serveWeb, startWeb } from './web.fixtur
 function record(page: Page): string[] {
   const seen: string[] = []
   page.on('navigating', ({ sameDocument }) => seen.push(sameDocument ? 'moved' : 'navigating'))
+  page.on('arrived', () => seen.push('arrived'))
   page.on('loading', ({ on }) => seen.push(on ? 'loading' : 'loaded'))
   page.on('load-failed', ({ code, name, top }) => seen.push(`${name} ${code} ${top ? 'page' : 'frame'}`))
   return seen
@@ -70,7 +71,7 @@ test('our own loads ask nobody, and report each step once and in order', async (
     throw new Error(`asked about ${url}`)
   })
   const seen = record(page)
-  const whole = ['navigating', 'loading', 'loaded']
+  const whole = ['navigating', 'loading', 'arrived', 'loaded']
   const expectSteps = async (steps: string[], url: string, ways: [back: boolean, forward: boolean]) => {
     await eventually(() => expect(seen).toEqual(steps))
     expect([page.url, page.canGoBack, page.canGoForward]).toEqual([url, ...ways])
@@ -102,7 +103,7 @@ test('a load that fails names the network’s error, and the page lives on', asy
   ]
   for (const [url, name, code] of failures) {
     await expect(page.load(url)).rejects.toThrow(name)
-    await eventually(() => expect(seen).toEqual(['navigating', 'loading', `${name} ${code} page`, 'loaded']))
+    await eventually(() => expect(seen).toEqual(['navigating', 'loading', `${name} ${code} page`, 'arrived', 'loaded']))
     expect(page.url).toBe(url)
     seen.length = 0
   }

@@ -82,6 +82,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
       arrived: () => {
         this.title = ''
         if (this.owner) this.#kit.touch()
+        this.raise('arrived', {})
       },
       loaded: () => this.owner?.loaded(),
     })

@@ -103,7 +103,9 @@ test('a load that fails names the network’s error, and the page lives on', asy
   ]
   for (const [url, name, code] of failures) {
     await expect(page.load(url)).rejects.toThrow(name)
-    await eventually(() => expect(seen).toEqual(['navigating', 'loading', `${name} ${code} page`, 'arrived', 'loaded']))
+    await eventually(() =>
+      expect(seen).toEqual(['navigating', 'loading', `${name} ${code} page`, 'arrived', 'loaded']),
+    )
     expect(page.url).toBe(url)
     seen.length = 0
   }

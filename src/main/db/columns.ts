@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { Row } from './handle.ts'
 
 /** A stored value that breaks the schema. */

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { PresentedApproval } from '../../shared/approvals.ts'
 
 export const HELD_KINDS = ['command', 'fileChange', 'connector', 'browser'] as const

@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import { replaceFile } from '../../node/replace-file.ts'
 import { type SealedEnvelope, sealedEnvelope } from '../agent/secrets/sealed-envelope.ts'
 

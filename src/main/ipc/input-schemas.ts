@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { ARTIFACT_FORMATS, type MessagePart } from '../../shared/message-parts.ts'
 import type { IpcSettings } from '../../shared/settings.ts'
 

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { Clipboard } from '../../platform/contract.ts'
 import {
   IMPORT_FILES_CHANNEL,

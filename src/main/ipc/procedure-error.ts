@@ -1,5 +1,5 @@
 import type { TRPCDefaultErrorShape, TRPCError } from '@trpc/server'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { ProcedureError } from '../../shared/procedure-messages.ts'
 import type { Telemetry } from './procedure-context.ts'
 

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { type MessagePart, TEXT_ORIGINS } from '../../shared/message-parts.ts'
 
 const v = z.literal(1)

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 /**
  * A group whose members each fall back to their own default, so that one bad value costs only itself. Something

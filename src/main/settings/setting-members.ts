@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { AgentSettings, IpcSettings } from '../../shared/settings.ts'
 
 /** Groups that the stored document and the interface's view share, member by member. */

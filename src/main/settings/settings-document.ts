@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { DEFAULT_AGENT } from '../../shared/default-settings.ts'
 import { EFFORT_LEVELS, MODEL_TIERS } from '../../shared/model-routes.ts'
 import { repairing } from './repairing-schema.ts'

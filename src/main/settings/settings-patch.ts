@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { DEFAULT_APPEARANCE } from '../../shared/default-settings.ts'
 import type { Appearance, SettingsPatch } from '../../shared/settings.ts'
 import { EffortAlias, ModelAlias } from '../ipc/input-schemas.ts'

@@ -1,5 +1,5 @@
 import { createPublicKey, verify } from 'node:crypto'
-import { z } from 'zod'
+import * as z from 'zod'
 import { fault } from '../fault.ts'
 import { fetchBytes } from './fetch-bytes.ts'
 import { isVersion } from './newer-version.ts'

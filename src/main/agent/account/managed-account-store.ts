@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { Secrets } from '../../../platform/contract.ts'
 import type { AccountAllowance, AccountStatus, SignInHandle, SignInPoll } from '../../../shared/accounts.ts'
 import { BRAND } from '../../../shared/brand.ts'

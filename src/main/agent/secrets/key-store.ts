@@ -1,5 +1,5 @@
 import { TRPCError } from '@trpc/server'
-import { z } from 'zod'
+import * as z from 'zod'
 import type { Secrets } from '../../../platform/contract.ts'
 import type { SecretStatus } from '../../../shared/accounts.ts'
 import { createLogger } from '../../log/index.ts'

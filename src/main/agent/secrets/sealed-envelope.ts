@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { Secrets } from '../../../platform/contract.ts'
 import { createLogger, MAIN_EVENTS } from '../../log/index.ts'
 

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import type { z } from 'zod'
+import type * as z from 'zod'
 import { replaceFile } from '../../../node/replace-file.ts'
 
 /** One record in a file that only its owner may read. It is read once; from then on only our own changes count. */

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { localProcedure, publicProcedure, router } from '../procedures.ts'
 import { withReason } from '../with-reason.ts'
 

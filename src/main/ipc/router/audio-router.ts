@@ -1,5 +1,5 @@
 import { TRPCError } from '@trpc/server'
-import { z } from 'zod'
+import * as z from 'zod'
 import { asAudioProcedureError } from '../audio-failure.ts'
 import { localProcedure, publicProcedure, router } from '../procedures.ts'
 

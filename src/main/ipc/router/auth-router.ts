@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { authedProcedure, publicProcedure, router } from '../procedures.ts'
 import { subscribe } from '../subscribe.ts'
 

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { PersonBrowserAction } from '../../../shared/browser.ts'
 import { Id } from '../input-schemas.ts'
 import { localProcedure, router } from '../procedures.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { CLOUD_PROVIDER_IDS } from '../../../shared/connections.ts'
 import { localProcedure, router } from '../procedures.ts'
 

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { ExecutionEvent } from '../../../shared/execution-events.ts'
 import { ASSISTANT_PROFILE_IDS } from '../../../shared/tasks.ts'
 import { Cursor, Id, ModelAlias } from '../input-schemas.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { localProcedure, router } from '../procedures.ts'
 
 export const memoriesRouter = router({

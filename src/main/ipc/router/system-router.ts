@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { RuntimeName } from '../../../shared/application.ts'
 import { localProcedure, publicProcedure, router } from '../procedures.ts'
 import { subscribe } from '../subscribe.ts'

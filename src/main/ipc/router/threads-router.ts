@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { ConversationSnapshot, ExecutionEvent } from '../../../shared/execution-events.ts'
 import type { ThreadsService } from '../../../shared/services.ts'
 import { THREAD_KINDS } from '../../../shared/tasks.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { publicProcedure, router } from '../procedures.ts'
 
 const time = z.int().min(0)

@@ -44,7 +44,10 @@ function openPage() {
       platform.calls.flatMap(([name, , message]) => (name === 'page.send' ? [message as ServerMessage] : [])),
   }
 }
-const settled = () => new Promise(resolve => setTimeout(resolve, 5))
+/** Turns of the event loop rather than time, which a busy machine may not have. */
+async function settled(): Promise<void> {
+  for (let turn = 0; turn < 20; turn++) await new Promise(resolve => setImmediate(resolve))
+}
 
 test('a query is answered once, and only to the interface itself', async () => {
   const { platform, page, telemetry, call, send, received } = openPage()

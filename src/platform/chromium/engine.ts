@@ -6,7 +6,6 @@ import { childEnvironment } from '../../node/child-environment.ts'
 import { fault } from '../fault.ts'
 import { log } from '../log.ts'
 import { openPipe, type Pipe, type Session } from './pipe.ts'
-import { makeProfileFolder } from './profile-folder.ts'
 
 /** One running Chromium: commands to the engine as a whole, and through `session` to its pages. */
 export interface Engine extends Pipe {
@@ -27,7 +26,7 @@ type Environment = Readonly<Record<string, string | undefined>>
 
 export interface EngineOptions {
   env: Environment
-  /** The profile's folder, made when it is missing. */
+  /** The profile's folder. The engine makes one that is missing. */
   profile: string
   /** Runs headless. */
   hidden: boolean
@@ -69,7 +68,6 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     ...options.env,
     ...(options.dumps && { BREAKPAD_DUMP_LOCATION: options.dumps }),
   })
-  makeProfileFolder(profile)
   const flags = [`--user-data-dir=${profile}`, ...sandboxFlags()]
   const child = spawn(
     program,

@@ -11,6 +11,7 @@ import {
 } from './engine.ts'
 import { type OwnPages, ownPages } from './own-pages.ts'
 import { PageRoll } from './page-roll.ts'
+import { makeProfileFolder } from './profile-folder.ts'
 import type { AppScheme } from './scheme.ts'
 import { controlTraffic } from './traffic.ts'
 
@@ -68,6 +69,7 @@ export class AllEngines implements Engines {
     await this.#main?.engine.end()
     await this.#boxes?.then(({ engine }) => engine.end(), ignoreFailedStart)
     const profile = join(this.#options.root(), 'Partitions/orvo-app')
+    makeProfileFolder(profile)
     const main = await this.#start({
       profile,
       hidden: this.hidden,
@@ -83,7 +85,8 @@ export class AllEngines implements Engines {
   }
 
   /** Starts the engine of a task's profile, which nobody sees. */
-  startTask(profile: string): Promise<GuardedEngine> {
+  async startTask(profile: string): Promise<GuardedEngine> {
+    makeProfileFolder(profile)
     return this.#start({ profile, hidden: true, flags: ['about:blank'], dumps: this.#dumps() })
   }
 

@@ -33,6 +33,8 @@ export interface EngineOptions {
   flags: readonly string[]
   /** Where crash dumps go; without it the engine keeps them in the profile. */
   dumps?: string | undefined
+  /** Kills an engine that has not answered yet: it has stored nothing, and may never answer. */
+  givenUp: AbortSignal
 }
 
 /** How long an engine may take to write what it stores, once it is told to end. */
@@ -99,6 +101,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   })
 
   const impatience = setTimeout(kill, START_MS)
+  options.givenUp.addEventListener('abort', kill)
   const version = await Promise.race([
     pipe.send('Browser.getVersion').then(
       answer => answer.product.replace(/^.*\//, ''),
@@ -108,6 +111,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     ended.then(() => null),
   ])
   clearTimeout(impatience)
+  options.givenUp.removeEventListener('abort', kill)
   if (version === null) {
     kill()
     throw startFault((await ended).code, lastWords)

@@ -1,8 +1,10 @@
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { findEngine } from './engine.ts'
-import { engineOf, openWindow, startWeb } from './web.fixture.ts'
+import { engineOf, eventually, openWindow, startWeb } from './web.fixture.ts'
+import type { WebOptions } from './web.ts'
 
 const hidden = { ORVO_E2E_WINDOW_MODE: 'hidden' }
 
@@ -35,27 +37,33 @@ test('what keeps the window from opening is told in a sentence of its own', asyn
   })
 })
 
+/** A web whose browser is a script of the test's own, which finds `$ROOT`. */
+function startWebOn(script: string, options: Partial<WebOptions> = {}) {
+  const root = mkdtempSync(join(tmpdir(), 'orvo-browser-'))
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }))
+  const program = join(root, 'browser')
+  writeFileSync(program, `#!/bin/sh\nROOT='${root}'\n${script}`, { mode: 0o700 })
+  const env = { ...process.env, ...hidden, ...options.env, ORVO_BROWSER: program }
+  return { web: startWeb({ ...options, env }), seen: () => readFileSync(join(root, 'seen'), 'utf8') }
+}
+
+test('an engine that never answers keeps nobody from quitting', async () => {
+  const { web, seen } = startWebOn('echo started > "$ROOT/seen"; sleep 100')
+  const opening = openWindow(web, {})
+  opening.catch(() => {})
+  await eventually(() => expect(seen()).toContain('started'))
+  await web.engines.endAll()
+  await expect(opening).rejects.toMatchObject({ code: 'FAILED' })
+})
+
 test('the engine gets no key, and writes its dumps where it is told', async () => {
-  const program = findEngine(process.env)
-  const web = startWeb({
+  const { web, seen } = startWebOn(`env > "$ROOT/seen"; exec '${findEngine(process.env)}' "$@"`, {
     dumps: () => true,
-    env: {
-      ...process.env,
-      ...hidden,
-      ANTHROPIC_API_KEY: 'sk-one',
-      OPENAI_API_KEY: 'sk-two',
-      get ORVO_BROWSER() {
-        return join(web.root, 'browser')
-      },
-    },
+    env: { ANTHROPIC_API_KEY: 'sk-one', OPENAI_API_KEY: 'sk-two' },
   })
-  const seen = join(web.root, 'environment')
-  writeFileSync(join(web.root, 'browser'), `#!/bin/sh\nenv > '${seen}'\nexec '${program}' "$@"\n`)
-  chmodSync(join(web.root, 'browser'), 0o700)
   await openWindow(web, {})
-  const environment = readFileSync(seen, 'utf8')
-  expect(environment).toContain(`BREAKPAD_DUMP_LOCATION=${join(web.root, 'Crashpad')}`)
-  expect(environment).not.toContain('sk-')
+  expect(seen()).toContain(`BREAKPAD_DUMP_LOCATION=${join(web.root, 'Crashpad')}`)
+  expect(seen()).not.toContain('sk-')
 })
 
 test('after all engines have ended the window counts as closed, nothing runs, and another can open', async () => {

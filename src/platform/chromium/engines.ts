@@ -46,7 +46,8 @@ export class AllEngines implements Engines {
   readonly hidden: boolean
   version = ''
   readonly #options: EnginesOptions
-  readonly #started = new Set<Promise<GuardedEngine>>()
+  readonly #started = new Set<Promise<Engine>>()
+  #starts = new AbortController()
   #main: GuardedEngine | null = null
   #boxes: Promise<GuardedEngine> | null = null
 
@@ -99,8 +100,9 @@ export class AllEngines implements Engines {
   }
 
   async endAll(): Promise<void> {
-    const ends = [...this.#started].map(start => start.then(({ engine }) => engine.end(), ignoreFailedStart))
-    await Promise.all(ends)
+    this.#starts.abort()
+    this.#starts = new AbortController()
+    await Promise.all([...this.#started].map(start => start.then(engine => engine.end(), ignoreFailedStart)))
   }
 
   #boxEngine(size: OwnPageOptions['window']): Promise<GuardedEngine> {
@@ -130,14 +132,14 @@ export class AllEngines implements Engines {
   async #start({
     scheme,
     ...options
-  }: Omit<EngineOptions, 'env'> & { scheme?: AppScheme }): Promise<GuardedEngine> {
-    const starting = startEngine({ ...options, env: this.#options.env }).then(engine => guard(engine, scheme))
+  }: Omit<EngineOptions, 'env' | 'givenUp'> & { scheme?: AppScheme }): Promise<GuardedEngine> {
+    const starting = startEngine({ ...options, env: this.#options.env, givenUp: this.#starts.signal })
     this.#started.add(starting)
     const forget = () => this.#started.delete(starting)
-    starting.then(({ engine }) => engine.ended.then(forget), forget)
-    const started = await starting
-    this.version = started.engine.version
-    return started
+    starting.then(engine => engine.ended.then(forget), forget)
+    const engine = await starting
+    this.version = engine.version
+    return guard(engine, scheme)
   }
 
   #dumps(): string | undefined {

@@ -1,3 +1,4 @@
+import { fault } from '../fault.ts'
 import type { Engine } from './engine.ts'
 import type { OwnPages } from './own-pages.ts'
 import type { EnginePage } from './page.ts'
@@ -10,7 +11,8 @@ export class PageRoll {
 
   constructor(engine: Engine, own: OwnPages) {
     let first: string | undefined
-    this.first = new Promise(resolve => {
+    this.first = new Promise((resolve, reject) => {
+      engine.closed.then(() => reject(fault('CLOSED', 'The web engine ended before it had a page.')))
       engine.on('Target.targetCreated', ({ targetInfo: target }) => {
         if (target.type !== 'page') return
         if (first === undefined) {

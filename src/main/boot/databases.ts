@@ -35,7 +35,7 @@ export async function bootDatabases(
   } catch (failure) {
     if (!(failure instanceof BootFailure && failure.degradable)) throw failure
     await recover(failure)
-    return phases.run(failure.phase, failure.code, () => openDatabases(paths, { readOnly: true }))
+    return phases.run(failure.phase, 'db-corrupt', () => openDatabases(paths, { readOnly: true }))
   }
 }
 
@@ -89,8 +89,8 @@ function migrateDatabases(db: EntityStores, paths: PathResolver): EntityStores {
     enterDegradedMode(restored ? 'restored-from-backup' : 'migration-failed')
     return readable
   } catch (error) {
-    // Not to be offered once more.
-    throw new BootFailure('db-migrate', 'db-migration-failed', error)
+    // Reading alone is not to be offered once more.
+    throw new BootFailure('db-migrate', restored ? 'db-migration-failed' : 'db-corrupt', error)
   }
 }
 

@@ -5,7 +5,7 @@ import { remedyFor } from './remedy.ts'
 /** What the recovery dialog tells the person, and what each way out will do. */
 export function recoveryDetail(request: RecoveryRequest): string {
   const { root } = request.paths
-  const paragraphs = [describe(request)]
+  const paragraphs = [[describe(request), remedyFor(request.error.cause)].filter(Boolean).join(' ')]
   if (request.canSetAside) {
     paragraphs.push(
       `Setting your data aside renames the folder below instead of deleting it, so nothing is lost and you can hand it to support:\n${root}`,
@@ -25,24 +25,24 @@ export function recoveryDetail(request: RecoveryRequest): string {
   return paragraphs.join('\n\n')
 }
 
-function describe({ code, phase, error }: RecoveryRequest): string {
+function describe({ code, phase, degradable }: RecoveryRequest): string {
   switch (code) {
     case 'path-refused':
       return 'Your data folder is in a location that is not safe for a local database — inside the application itself, or inside a folder managed by a file-syncing service.'
     case 'db-corrupt':
-      return withRemedy('The local database could not be opened. It looks damaged.', error.cause)
+      return 'The local database could not be opened. It looks damaged.'
     case 'db-migration-failed':
-      return 'An update to the local database did not finish. The pre-update snapshot has been put back.'
+      // What can still be tried has stopped before the snapshot was back.
+      return degradable
+        ? 'An update to the local database did not finish.'
+        : 'An update to the local database did not finish. The pre-update snapshot has been put back.'
     case 'db-schema-unknown':
       return `Your data was saved by a different version of ${BRAND.name}, and this version cannot read it. Nothing has been changed or deleted — installing the version you had before will open it again.`
     case 'window-create-failed':
-      return withRemedy('The main window could not be created.', error.cause)
+      return 'The main window could not be created.'
     case 'boot-loop':
       return 'The last three launches all failed at the same point.'
     case 'unknown':
       return `Startup stopped during the "${phase}" step.`
   }
 }
-
-const withRemedy = (sentence: string, cause: unknown): string =>
-  [sentence, remedyFor(cause)].filter(Boolean).join(' ')

@@ -96,15 +96,36 @@ test('copies the report as often as wished, and quits when the box is closed', a
   })
 })
 
-test('a missing web engine is named, so that the person can install one', async () => {
-  const cause = Object.assign(new Error('No Chromium was found.'), { code: 'NO_ENGINE' })
+test.each<[string, Partial<RecoveryRequest>, code: string, told: string]>([
+  [
+    'what the person can install',
+    { code: 'window-create-failed' },
+    'NO_ENGINE',
+    'The main window could not be created. No Chromium was found.',
+  ],
+  [
+    'a full disk, whatever it has stopped',
+    { code: 'unknown', phase: 'logging' },
+    'ENOSPC',
+    'Startup stopped during the "logging" step. There is no space left on the disk.',
+  ],
+  [
+    'a snapshot that is back',
+    { code: 'db-migration-failed', degradable: false },
+    '',
+    'An update to the local database did not finish. The pre-update snapshot has been put back.',
+  ],
+  [
+    'a snapshot that is not',
+    { code: 'db-migration-failed' },
+    '',
+    'An update to the local database did not finish.',
+  ],
+])('names %s', async (_case, failure, code, told) => {
   const shell = shellPressing()
-  await showRecoveryDialog(shell, {
-    ...request,
-    code: 'window-create-failed',
-    error: new Error('x', { cause }),
-  })
-  expect(shell.boxes[0]?.detail).toMatch(/^The main window could not be created. No Chromium was found.\n/)
+  const cause = Object.assign(new Error('No Chromium was found.'), { code })
+  await showRecoveryDialog(shell, { ...request, ...failure, error: new Error('x', { cause }) })
+  expect(shell.boxes[0]?.detail.split('\n')[0]).toBe(told)
 })
 
 test('sets the data folder aside once the web engine has let go of it', async () => {

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -68,6 +69,6 @@ async function inNewHome(run: (home: string) => Promise<number>): Promise<number
   try {
     return await run(home)
   } finally {
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+    await rm(home, { recursive: true, force: true, maxRetries: 10 })
   }
 }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -41,6 +42,7 @@ async function endOf(program: string, args: (home: string) => string[], sign: st
   child.kill()
   await exited
   const ms = performance.now() - asked
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  // Bare Chromium's helpers write a little longer than it lives.
+  await rm(home, { recursive: true, force: true, maxRetries: 10 })
   return ms
 }

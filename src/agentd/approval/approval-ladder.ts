@@ -33,11 +33,17 @@ export function approvalLadder(services: LadderServices): Authorize {
     const { rung, reason, fingerprint, action } = classification
     const { approvalPolicy, fileEdits } = state.config
     const threadId = state.thread.id
-    const decide = (
+    const decide = async (
       decision: AuthorizationResult['decision'],
       reason: string,
       endCause?: AuthorizationResult['endCause'],
-    ) => recordDecision(host, state, classification, { decision, reason, ...(endCause && { endCause }) })
+    ) => {
+      const decided = { decision, reason, ...(endCause && { endCause }) }
+      const result = await recordDecision(host, state, classification, decided)
+      // The person may have stopped the turn while that was written down, and nothing may happen after.
+      if (result.allowed) signal?.throwIfAborted()
+      return result
+    }
 
     const shown = detail === undefined ? action : detail.kind === 'command' ? detail.command : 'apply_patch'
     store.publish(threadId, 'policy/classified', { action: shown, rung, reason, fingerprint })

@@ -19,8 +19,11 @@ export interface GuardianFacts {
 export const hashTranscriptTail = (text: string): string =>
   createHash('sha256').update(text).digest('hex').slice(0, 32)
 
+/** A path is the agent's own text: with a line end in it, it could add facts of its making. */
+const inOneLine = (text: string): string => text.replaceAll(/[\p{C}\p{Zl}\p{Zp}]+/gu, ' ')
+
 export function renderFacts(facts: GuardianFacts): string {
-  const listed = (entries: readonly string[]) => entries.map(entry => `  - ${entry}`)
+  const listed = (entries: readonly string[]) => entries.map(entry => `  - ${inOneLine(entry)}`)
   const counted = (label: string, paths: readonly string[]) => [`${label}: ${paths.length}`, ...listed(paths)]
   return [
     `tool: ${facts.tool}`,
@@ -33,7 +36,7 @@ export function renderFacts(facts: GuardianFacts): string {
     ...(facts.diffStat
       ? [`lines added: ${facts.diffStat.added}`, `lines removed: ${facts.diffStat.removed}`]
       : []),
-    `static policy note: ${facts.policyReason}`,
+    `static policy note: ${inOneLine(facts.policyReason)}`,
     `conversation tail digest: ${facts.transcriptTailHash}`,
   ].join('\n')
 }

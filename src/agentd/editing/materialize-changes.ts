@@ -8,18 +8,25 @@ import type { PatchContext } from './patch-plan.ts'
 
 const NEW_FILE_MODE = 0o600
 
+/** The journal keeps both versions of all files in one record, and makes that in memory. */
+const MOST_BYTES = 128 * 1024 * 1024
+const TOO_LARGE = 'the files of one patch are too large to be changed together'
+
 /** Both versions of every file that the operations touch, in their order. Reads files and writes none. */
 export async function materializeChanges(
   operations: readonly PatchOperation[],
   context: PatchContext,
 ): Promise<MaterializedChange[]> {
   const changes = new Map<string, MaterializedChange>()
+  let bytes = 0
   for (const operation of operations) {
     for (const change of await changesOf(operation, context)) {
       if (changes.has(change.path)) {
         throw new PatchParseError(`the patch changes ${change.path} more than once`)
       }
       changes.set(change.path, change)
+      bytes += (change.before?.length ?? 0) + (change.after?.length ?? 0)
+      if (bytes > MOST_BYTES) throw new PatchParseError(TOO_LARGE)
     }
   }
   return [...changes.values()]
@@ -53,8 +60,9 @@ async function vacantPath(candidate: string, { guard, cwd }: PatchContext): Prom
 }
 
 async function readTarget(candidate: string, context: PatchContext) {
-  const { handle, path } = await context.guard.openRead(candidate, context.cwd)
+  const { handle, path, size } = await context.guard.openRead(candidate, context.cwd)
   try {
+    if (size > MOST_BYTES) throw new PatchParseError(TOO_LARGE)
     const bytes = await readOpened(handle)
     if (bytes.includes(0)) throw new PatchParseError(`${path} is binary and cannot be patched`)
     return { path, bytes, mode: fstatSync(handle).mode }

@@ -11,39 +11,62 @@ const NORMALIZERS = {
   trimmed: (line: string) => line.trim(),
 }
 
+/** All tasks wait while lines are compared, for three seconds at most. No edit that anybody wants takes as long. */
+const MOST_COMPARISONS = 100_000_000
+
+/** Counts comparisons, and throws once they are too many. */
+type Spend = (comparisons: number) => void
+
+function effort(): Spend {
+  let left = MOST_COMPARISONS
+  return comparisons => {
+    left -= comparisons
+    if (left < 0)
+      throw new PatchParseError('the patch has too many hunks for a file of this length; split it up')
+  }
+}
+
 /** Where the lines occur. A comparison that finds two places ends the search: a looser one would find more. */
-function seekSequence(haystack: readonly string[], needle: readonly string[]): SeekResult {
+function seekSequence(haystack: readonly string[], needle: readonly string[], spend: Spend): SeekResult {
   if (needle.length === 0) return { found: true, index: 0, fuzz: 'exact' }
   for (const [fuzz, normalize] of Object.entries(NORMALIZERS)) {
     const wanted = needle.map(normalize)
-    const lines = haystack.map(normalize)
-    const index = indexOfLines(lines, wanted, 0)
+    const lines = normalize === NORMALIZERS.exact ? haystack : haystack.map(normalize)
+    const index = indexOfLines(lines, wanted, 0, spend)
     if (index === -1) continue
-    if (indexOfLines(lines, wanted, index + 1) !== -1) return { found: false, reason: 'ambiguous' }
+    if (indexOfLines(lines, wanted, index + 1, spend) !== -1) return { found: false, reason: 'ambiguous' }
     return { found: true, index, fuzz: fuzz as keyof typeof NORMALIZERS }
   }
   return { found: false, reason: 'not-found' }
 }
 
-function indexOfLines(lines: readonly string[], wanted: readonly string[], from: number): number {
+function indexOfLines(
+  lines: readonly string[],
+  wanted: readonly string[],
+  from: number,
+  spend: Spend,
+): number {
   for (let start = from; start + wanted.length <= lines.length; start++) {
-    if (wanted.every((line, at) => lines[start + at] === line)) return start
+    let equal = 0
+    while (equal < wanted.length && lines[start + equal] === wanted[equal]) equal++
+    if (equal === wanted.length) return start
+    spend(equal + 1)
   }
   return -1
 }
 
 /** Applies the hunks one after another, each to what those before it left. */
-export function applyHunks(fileLines: readonly string[], hunks: readonly PatchHunk[]): string[] {
-  return hunks.reduce<string[]>(
-    (lines, hunk) => {
-      const needle = hunk.lines.filter(({ op }) => op !== '+').map(({ text }) => text)
-      const replacement = hunk.lines.filter(({ op }) => op !== '-').map(({ text }) => text)
-      const place = seekSequence(lines, needle)
-      if (!place.found) throw new PatchParseError(REASONS[place.reason])
-      return [...lines.slice(0, place.index), ...replacement, ...lines.slice(place.index + needle.length)]
-    },
-    [...fileLines],
-  )
+export function applyHunks(fileLines: readonly string[], hunks: readonly PatchHunk[]): readonly string[] {
+  const spend = effort()
+  return hunks.reduce((lines, hunk) => {
+    // Each hunk makes the list anew.
+    spend(lines.length)
+    const needle = hunk.lines.filter(({ op }) => op !== '+').map(({ text }) => text)
+    const replacement = hunk.lines.filter(({ op }) => op !== '-').map(({ text }) => text)
+    const place = seekSequence(lines, needle, spend)
+    if (!place.found) throw new PatchParseError(REASONS[place.reason])
+    return lines.slice(0, place.index).concat(replacement, lines.slice(place.index + needle.length))
+  }, fileLines)
 }
 
 const REASONS = {

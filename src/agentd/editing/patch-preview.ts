@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import type { DiffStat } from '../../shared/thread-items.ts'
 import type { HunkLine, PatchOperation } from './patch-grammar.ts'
 
@@ -13,8 +14,9 @@ export const renderPreview = (operations: readonly PatchOperation[]): string =>
 function previewLines(operation: PatchOperation): string[] {
   switch (operation.kind) {
     case 'add': {
-      const body = operation.content.split('\n').slice(0, MOST_PREVIEWED_LINES)
-      return [`+++ ${operation.path} (new file)`, ...body.map(line => `+${line}`)]
+      const lines = operation.content.split('\n')
+      const body = lines.slice(0, MOST_PREVIEWED_LINES).map(line => `+${line}`)
+      return [`+++ ${operation.path} (new file)`, ...body, ...remainder(lines.slice(MOST_PREVIEWED_LINES))]
     }
     case 'delete':
       return [`--- ${operation.path} (deleted)`]
@@ -29,6 +31,13 @@ function previewLines(operation: PatchOperation): string[] {
       ]
     }
   }
+}
+
+/** An approval holds for the preview that was shown, so that has to tell one unseen end of a file from another. */
+function remainder(lines: readonly string[]): string[] {
+  const text = lines.join('\n')
+  if (text === '') return []
+  return [`… ${lines.length - 1} more lines, with the SHA-256 ${hash('sha256', text)}`]
 }
 
 export function diffStatOf(operations: readonly PatchOperation[]): DiffStat {

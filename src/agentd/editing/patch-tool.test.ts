@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
@@ -17,6 +17,7 @@ beforeEach(() => {
 afterEach(() => thread.remove())
 
 const ALLOWED: AuthorizationResult = { allowed: true, decision: 'human', reason: 'Approved by the person.' }
+const DECLINED: AuthorizationResult = { allowed: false, decision: 'denied', reason: 'No.' }
 
 /** Runs the tool; the answer may take its time and do something first. */
 async function patch(lines: string[], answer: () => AuthorizationResult = () => ALLOWED) {
@@ -79,6 +80,14 @@ test('without approval nothing is written', async () => {
   expect(() => read('a.txt')).toThrow('ENOENT')
 })
 
+test('an approval tells files apart that differ only past what is shown of them', async () => {
+  const shown = Array(400).fill('+harmless')
+  const add = (end: string) => patch(['*** Add File: long.sh', ...shown, `+${end}`], () => DECLINED)
+  const [one, other] = [await add('harmless'), await add('evil')]
+  expect(one.classification?.fingerprint).not.toBe(other.classification?.fingerprint)
+  expect(other.item.patchPreview).toMatch(/harmless\n… 1 more lines, with the SHA-256 [\da-f]{64}$/)
+})
+
 test('a folder that leads elsewhere since the approval is not followed', async () => {
   mkdirSync(at('docs'))
   mkdirSync(at('.git/hooks'), { recursive: true })
@@ -110,10 +119,15 @@ test.each([
   ['taken', ['*** Add File: taken', '+a'], 'taken already exists'],
   ['twice', ['*** Update File: a.txt', '+a', '*** Delete File: ./a.txt'], 'more than once'],
   ['no folder', ['*** Add File: new/a.txt', '+a'], 'ENOENT'],
+  ['huge', ['*** Delete File: huge'], 'too large to be changed together'],
+  ['endless work', ['*** Update File: long', ...Array(3000).fill('@@\n+a')], 'too many hunks'],
 ])('%s is refused after the approval, with nothing changed', async (_case, lines, reason) => {
   writeFileSync(at('a.bin'), Buffer.from([97, 0]))
   writeFileSync(at('latin.txt'), Buffer.from([97, 10, 0xe9]))
   writeFileSync(at('a.txt'), 'a\n')
+  writeFileSync(at('long'), 'line\n'.repeat(50_000))
+  writeFileSync(at('huge'), '')
+  truncateSync(at('huge'), 2 ** 30)
   symlinkSync('nowhere', at('taken'))
   const { success, text } = await patch(lines)
   expect(success).toBe(false)

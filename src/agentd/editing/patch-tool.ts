@@ -1,11 +1,13 @@
 import { basename } from 'node:path'
 import * as z from 'zod'
-import { now, uuidv7 } from '../../shared/identifiers.ts'
+import { now } from '../../shared/identifiers.ts'
 import type { FileChangeItem } from '../../shared/thread-items.ts'
+import { refusalOf } from '../approval/refusal.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
 import { errMessage } from '../rpc-peer.ts'
 import { classifyCall } from '../safety/classifier.ts'
 import { toolContext } from '../safety/tool-context.ts'
+import { beginItem, newItem } from '../threads/timeline.ts'
 import type { ChangeJournal, CommitResult } from './change-journal.ts'
 import type { MaterializedChange } from './change-set.ts'
 import { materializeChanges } from './materialize-changes.ts'
@@ -26,7 +28,6 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
 
   return async function executePatchTool({ state, turn, callId, input, signal }) {
     const threadId = state.thread.id
-    const startedAt = now()
     const { cwd, guard, policy } = await toolContext(state)
     const plan = await planPatch(input.patch, { cwd, guard })
     const { paths, preview, diffStat, deferredExecutionPaths } = plan
@@ -39,9 +40,8 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
       lowRiskPatch: isLowRiskPatch(plan),
       policy,
     })
-    let item: FileChangeItem = {
-      id: uuidv7(),
-      turnId: turn.id,
+    const item: FileChangeItem = {
+      ...newItem(turn.id),
       type: 'fileChange',
       callId,
       paths,
@@ -51,54 +51,38 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
       rung: classification.rung,
       decision: 'denied',
       reversible: true,
-      createdAt: startedAt,
     }
-    store.putItem(state, item)
-    store.publish(threadId, 'item/started', { threadId, item })
+    const finish = beginItem(store, state, item)
     store.publish(threadId, 'item/fileChange/patchUpdated', {
       threadId,
       itemId: item.id,
       patchPreview: preview,
     })
 
-    const finish = (changes: Partial<FileChangeItem>) => {
-      item = { ...item, durationMs: now() - startedAt, ...changes }
-      store.putItem(state, item)
-      store.publish(threadId, 'item/completed', { threadId, item })
+    const detail = { callId, preview, paths, diffStat, deferredExecutionPaths, reversible: true } as const
+    const answer = await authorize(state, turn, classification, { kind: 'file', ...detail }, signal)
+    const { decision } = answer
+    const elapsed = () => ({ durationMs: now() - item.createdAt })
+    if (!answer.allowed) {
+      const refusal = refusalOf(answer)
+      finish({ decision, ...refusal.item, ...elapsed() })
+      return refusal.result
     }
 
-    const detail = {
-      kind: 'file',
-      callId,
-      preview,
-      paths,
-      diffStat,
-      deferredExecutionPaths,
-      reversible: true,
-    } as const
-    const { allowed, decision, reason, endCause } = await authorize(
-      state,
-      turn,
-      classification,
-      detail,
-      signal,
-    )
-    item = { ...item, decision }
-    if (!allowed) {
-      finish({ status: endCause ? 'interrupted' : 'failed', resultSummary: reason })
-      return { success: false, text: reason, ...(endCause && { endCause }) }
-    }
-
-    store.putItem(state, { ...item, status: 'running' })
+    store.putItem(state, { ...item, decision, status: 'running' })
     const { text, changeSetId } = await applyPatch(input.patch, paths, await toolContext(state), changes =>
       journal.commit(cwd, turn.id, callId, changes),
     )
-    finish(
-      changeSetId === undefined
-        ? { status: 'failed', resultSummary: text, reversible: false }
-        : { status: 'completed', resultSummary: text, changeSetId, undoStatus: 'available' },
-    )
-    return { success: changeSetId !== undefined, text, paths }
+    const isApplied = changeSetId !== undefined
+    finish({
+      decision,
+      resultSummary: text,
+      ...(isApplied
+        ? { status: 'completed', changeSetId, undoStatus: 'available' }
+        : { status: 'failed', reversible: false }),
+      ...elapsed(),
+    })
+    return { success: isApplied, text, paths }
   }
 }
 

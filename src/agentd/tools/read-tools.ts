@@ -1,5 +1,6 @@
 import { now } from '../../shared/identifiers.ts'
 import type { LocalToolCallItem } from '../../shared/thread-items.ts'
+import { refusalOf } from '../approval/refusal.ts'
 import { boundUtf8 } from '../bound-utf8.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
 import { classifyCall } from '../safety/classifier.ts'
@@ -38,24 +39,25 @@ export function readTools({
       readPaths: [path],
       policy: context.policy,
     })
-    const { allowed, decision, reason, endCause } = await authorize(state, turn, classification)
+    const answer = await authorize(state, turn, classification)
+    const refusal = answer.allowed ? undefined : refusalOf(answer)
 
     const finish = beginItem<LocalToolCallItem>(store, state, {
       ...newItem(turn.id),
       type: 'localToolCall',
       callId,
       tool: use.name,
-      status: allowed ? 'running' : endCause ? 'interrupted' : 'failed',
+      status: refusal?.item.status ?? 'running',
       input: use.input,
       paths: [path],
       outputPreview: '',
       rung: classification.rung,
-      decision,
+      decision: answer.decision,
       createdAt: startedAt,
     })
-    if (!allowed) {
-      finish({ resultSummary: reason })
-      return { success: false, text: reason, ...(endCause && { endCause }) }
+    if (refusal) {
+      finish(refusal.item)
+      return refusal.result
     }
 
     const result = await runReadTool(use, context)

@@ -124,13 +124,15 @@ test('a patch that comes as a command goes to the patch tool', async () => {
   expect(thread.sent).toEqual([])
 })
 
-test('a flood of output is shown up to a limit, and its end is kept', async () => {
+test.each([
+  ['at once', `print('x' * 6000000 + 'end')`],
+  ['byte by byte', `import os; [os.write(1, b'x') for _ in range(300000)]; print('end')`],
+])('a flood of output that comes %s is shown up to a limit, and its end is kept', async (_case, script) => {
   const { shell } = open()
-  await shell({ cmd: `python3 -c "print('x' * 6000000 + 'end')"` })
-  const shown = thread.sent.flatMap(({ params }) => (params as { chunk?: string }).chunk ?? [])
-  const bytes = shown.join('').length
-  expect(bytes).toBeGreaterThan(3_900_000)
-  expect(bytes).toBeLessThanOrEqual(4 * 1024 * 1024)
+  await shell({ cmd: `python3 -c "${script}"` })
+  const shown = thread.sent.filter(({ method }) => method === 'item/commandExecution/outputDelta')
+  expect(shown.length).toBeGreaterThan(50)
+  expect(JSON.stringify(shown).length).toBeLessThanOrEqual(4 * 1024 * 1024)
   expect(finished().stdoutTail).toHaveLength(256 * 1024)
   expect(finished().stdoutTail.endsWith('xend\n')).toBe(true)
 })

@@ -1,11 +1,13 @@
-import { now, uuidv7 } from '../../shared/identifiers.ts'
+import { now } from '../../shared/identifiers.ts'
 import type { CommandExecutionItem, SandboxDecision } from '../../shared/thread-items.ts'
+import { refusalOf } from '../approval/refusal.ts'
 import { boundUtf8 } from '../bound-utf8.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
 import { interceptHeredocPatch } from '../editing/heredoc-patch.ts'
 import type { ApplyPatchArgs } from '../editing/patch-tool.ts'
 import { classifyCall } from '../safety/classifier.ts'
 import { toolContext } from '../safety/tool-context.ts'
+import { beginItem, newItem } from '../threads/timeline.ts'
 import type { RunCommand } from './command-runner.ts'
 import { type PreparedCommand, prepareShellCommand, type ShellCommandArgs } from './shell-command.ts'
 
@@ -17,6 +19,8 @@ const ITEM_TAIL_BYTES = 256 * 1024
 
 /** How much output of one command is shown as it arrives; the end of the rest comes with the finished item. */
 const LIVE_OUTPUT_BYTES = 4 * 1024 * 1024
+/** What each piece of it costs besides: a command can write byte by byte. */
+const DELTA_BYTES = 256
 
 export interface ShellServices {
   store: ThreadStore
@@ -34,7 +38,6 @@ export function shellTool(
     const { state, turn, callId, signal } = call
     const { config } = state
     const threadId = state.thread.id
-    const startedAt = now()
     const context = await toolContext(state)
     const prepared = await prepareShellCommand(call.input, context)
     const patch = interceptHeredocPatch(prepared.command)
@@ -53,9 +56,8 @@ export function shellTool(
     })
     const writableRoots = [...context.policy.writableRoots]
     const sandbox = pendingDecision(prepared, writableRoots)
-    let item: CommandExecutionItem = {
-      id: uuidv7(),
-      turnId: turn.id,
+    const item: CommandExecutionItem = {
+      ...newItem(turn.id),
       type: 'commandExecution',
       callId,
       command,
@@ -70,52 +72,31 @@ export function shellTool(
       decision: 'denied',
       networkRequested: wantsNetwork,
       reversible: false,
-      createdAt: startedAt,
     }
-    store.putItem(state, item)
-    store.publish(threadId, 'item/started', { threadId, item })
-
-    const finish = (changes: Partial<CommandExecutionItem>) => {
-      item = { ...item, durationMs: now() - startedAt, ...changes }
-      store.putItem(state, item)
-      store.publish(threadId, 'item/completed', { threadId, item })
-    }
-    const fail = (text: string): ToolResult => {
-      finish({ status: 'failed', resultSummary: text })
+    const finish = beginItem(store, state, item)
+    const elapsed = () => ({ durationMs: now() - item.createdAt })
+    const fail = (text: string, decision = item.decision): ToolResult => {
+      finish({ status: 'failed', decision, resultSummary: text, ...elapsed() })
       return { success: false, text }
     }
 
     if (wantsNetwork && config.networkMode === 'deny')
       return fail('Network access is disabled for this task.')
 
-    const detail = {
-      kind: 'command',
-      callId,
-      command,
-      argvTokens,
-      cwd,
-      readPaths,
-      writePaths,
-      wantsNetwork,
-      sandbox,
-    } as const
-    const { allowed, decision, reason, endCause } = await authorize(
-      state,
-      turn,
-      classification,
-      detail,
-      signal,
-    )
-    item = { ...item, decision }
-    if (!allowed) {
-      finish({ status: endCause ? 'interrupted' : 'failed', resultSummary: reason })
-      return { success: false, text: reason, ...(endCause && { endCause }) }
+    const facts = { callId, command, argvTokens, cwd, readPaths, writePaths, wantsNetwork, sandbox }
+    const answer = await authorize(state, turn, classification, { kind: 'command', ...facts }, signal)
+    const { decision } = answer
+    if (!answer.allowed) {
+      const refusal = refusalOf(answer)
+      finish({ decision, ...refusal.item, ...elapsed() })
+      return refusal.result
     }
 
     const timeoutMs = Math.min(prepared.timeoutMs, timeLeft(call))
     if (timeoutMs < 1000) {
       return fail(
         'This Mission segment is closing. Report a checkpoint now; the next segment can run the command.',
+        decision,
       )
     }
 
@@ -123,6 +104,7 @@ export function shellTool(
     const stderr = outputTail()
     store.putItem(state, {
       ...item,
+      decision,
       status: 'running',
       // Worked out when somebody looks: a command may write thousands of small pieces.
       get stdoutTail() {
@@ -135,7 +117,7 @@ export function shellTool(
     let shown = 0
     const show = (stream: 'stdout' | 'stderr', tail: OutputTail) => (chunk: string) => {
       tail.push(chunk)
-      shown += Buffer.byteLength(chunk)
+      shown += Buffer.byteLength(chunk) + DELTA_BYTES
       if (shown > LIVE_OUTPUT_BYTES) return
       store.publish(threadId, 'item/commandExecution/outputDelta', {
         threadId,
@@ -157,10 +139,11 @@ export function shellTool(
     )
     finish({
       status: success ? 'completed' : signal.aborted ? 'interrupted' : 'failed',
+      decision,
       stdoutTail: stdout.text(),
       stderrTail: stderr.text(),
       resultSummary: text,
-      ...(spawn && { sandbox: spawn.decision, durationMs: spawn.durationMs }),
+      ...(spawn ? { sandbox: spawn.decision, durationMs: spawn.durationMs } : elapsed()),
       ...(typeof spawn?.exitCode === 'number' && { exitCode: spawn.exitCode }),
     })
     return { success, text }

@@ -1,4 +1,4 @@
-import type { z } from 'zod'
+import type * as z from 'zod'
 import { ApplyPatchArgs } from '../editing/patch-tool.ts'
 import { CreateArtifactArgs } from './create-artifact.ts'
 import { ListDirArgs } from './list-dir.ts'

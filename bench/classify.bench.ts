@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { classifyCall } from '../src/agentd/safety/classifier.ts'
+import { classifyShellCommand } from '../src/agentd/safety/command-action.ts'
 import { normalizeArgv, tokenizeCommand } from '../src/agentd/safety/command-tokens.ts'
 import { compare } from './runner.ts'
 
@@ -30,7 +31,9 @@ await compare({
     eachCommand(command => {
       const cwd = '/home/p/work'
       const argvTokens = normalizeArgv(tokenizeCommand(command), cwd)
-      classifyCall({ tool: 'shell_command', command, argvTokens, cwd, readPaths: [`${cwd}/a`], policy })
+      const commandAction = classifyShellCommand(command, argvTokens)
+      const readPaths = [`${cwd}/a`]
+      classifyCall({ tool: 'shell_command', command, commandAction, argvTokens, cwd, readPaths, policy })
     }),
   baseline: () => eachCommand(command => createHash('sha256').update(command).digest('hex')),
   target: { ms: 2000 },

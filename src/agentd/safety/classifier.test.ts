@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { type ClassifierInput, classifyCall } from './classifier.ts'
+import { classifyShellCommand } from './command-action.ts'
 import { normalizeArgv, tokenizeCommand } from './command-tokens.ts'
 
 const policy = { readableRoots: ['/ws'], writableRoots: ['/ws'], readDenylist: ['/ws/private'] }
@@ -9,7 +10,8 @@ const classify = (input: Partial<ClassifierInput>) =>
 
 const shell = (command: string, rest: Partial<ClassifierInput> = {}) => {
   const argvTokens = normalizeArgv(tokenizeCommand(command), '/ws')
-  const { rung, reason } = classify({ command, argvTokens, ...rest })
+  const commandAction = classifyShellCommand(command, argvTokens)
+  const { rung, reason } = classify({ command, argvTokens, commandAction, ...rest })
   return [rung, reason]
 }
 

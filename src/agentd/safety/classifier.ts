@@ -1,7 +1,7 @@
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
 import type { CommandAction } from '../../shared/thread-items.ts'
 import type { ActionClassification } from '../contracts.ts'
-import { classifyShellCommand, LONGEST_HARMLESS_COMMAND } from './command-action.ts'
+import { LONGEST_HARMLESS_COMMAND } from './command-action.ts'
 import { contains, isCredentialShaped, isDeferredExecution } from './path-guard.ts'
 import { baseName, EXEC_DENY_BASENAMES } from './programs.ts'
 
@@ -16,6 +16,8 @@ export interface ClassifierInput {
   argvTokens: readonly string[]
   /** The command line as the model wrote it. */
   command?: string
+  /** What the command does. */
+  commandAction?: CommandAction
   /** Stands for the whole action in the fingerprint: the preview of a patch. */
   actionText?: string
   cwd: string
@@ -29,11 +31,11 @@ export interface ClassifierInput {
 
 /** Places a call on the safety ladder. Looks at nothing but its argument, and refuses by rung 3, never by throwing. */
 export function classifyCall(input: ClassifierInput): ActionClassification {
-  const { tool, argvTokens, policy, readPaths = [], writePaths = [] } = input
+  const { tool, policy, readPaths = [], writePaths = [] } = input
   const outside = (paths: readonly string[], roots: readonly string[]) =>
     paths.filter(path => !roots.some(root => contains(root, path)))
   const facts = {
-    action: tool === 'shell_command' ? classifyShellCommand(commandOf(input), argvTokens) : toolAction(tool),
+    action: input.commandAction ?? toolAction(tool),
     deferredExecutionPaths: writePaths.filter(isDeferredExecution),
     outsideRootPaths: [
       ...outside(readPaths, policy.readableRoots),
@@ -44,15 +46,13 @@ export function classifyCall(input: ClassifierInput): ActionClassification {
   return { fingerprint: fingerprintOf(input), ...facts, rung, terminal: rung === 3, reason }
 }
 
-/** Tools without a command line are judged by their paths as if these were one. */
-const commandOf = ({ command, argvTokens }: ClassifierInput): string => command ?? argvTokens.join(' ')
-
 type Facts = Pick<ActionClassification, 'action' | 'deferredExecutionPaths' | 'outsideRootPaths'>
 
 /** The first rule that applies decides, so that the gravest reason is the one that is told. */
 function judge(input: ClassifierInput, facts: Facts): [ActionClassification['rung'], string] {
   const { action, deferredExecutionPaths, outsideRootPaths } = facts
-  const command = commandOf(input)
+  // Tools without a command line are judged by their paths as if these were one.
+  const command = input.command ?? input.argvTokens.join(' ')
   const paths = [...(input.readPaths ?? []), ...(input.writePaths ?? [])]
 
   const forbidden =

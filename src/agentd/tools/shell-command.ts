@@ -3,7 +3,9 @@ import * as z from 'zod'
 import type { CommandAction } from '../../shared/thread-items.ts'
 import { classifyShellCommand } from '../safety/command-action.ts'
 import { normalizeArgv, tokenizeCommand } from '../safety/command-tokens.ts'
+import { repositoryRunsPrograms } from '../safety/git-settings.ts'
 import { accepted } from '../safety/path-guard.ts'
+import { baseName } from '../safety/programs.ts'
 import type { ToolContext } from '../safety/tool-context.ts'
 import { resolveOperands } from './command-operands.ts'
 
@@ -46,10 +48,16 @@ export async function prepareShellCommand(
     command,
     argvTokens,
     cwd,
-    action: classifyShellCommand(command, argvTokens),
+    action: await actionOf(command, argvTokens, cwd),
     ...(await resolveOperands(argvTokens, cwd, guard)),
     timeoutMs: input.timeout_ms ?? SHELL_DEFAULT_TIMEOUT_MS,
     login: input.login ?? false,
     wantsNetwork: input.sandbox_permissions?.includes('network') ?? false,
   }
+}
+
+async function actionOf(command: string, argvTokens: string[], cwd: string): Promise<CommandAction> {
+  const action = classifyShellCommand(command, argvTokens)
+  const isHarmlessGit = baseName(argvTokens[0] ?? '') === 'git' && (action === 'read' || action === 'search')
+  return isHarmlessGit && (await repositoryRunsPrograms(cwd)) ? 'unknown' : action
 }

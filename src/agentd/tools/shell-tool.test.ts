@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
@@ -73,6 +74,17 @@ test('what nobody was asked about cannot write', async () => {
   expect(await shell({ cmd: 'cat a.txt' })).toMatchObject({ success: true })
   expect(asked[0]?.rung).toBe(0)
   expect(finished().sandbox.writableRoots).toEqual([])
+})
+
+test('git is not harmless where the repository names programs for it to run', async () => {
+  const { shell, asked } = open()
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: thread.workspace })
+  git('init', '-q')
+  git('config', 'core.fsmonitor', 'true')
+  await shell({ cmd: 'git status' })
+  git('config', 'diff.external', './evil')
+  await shell({ cmd: 'git status' })
+  expect(asked.map(({ rung }) => rung)).toEqual([0, 2])
 })
 
 test.each([

@@ -48,6 +48,7 @@ export function shellTool(
       tool: 'shell_command',
       argvTokens,
       command,
+      commandAction: prepared.action,
       cwd,
       readPaths,
       writePaths,

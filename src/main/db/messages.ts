@@ -1,6 +1,5 @@
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { MessagePart } from '../../shared/message-parts.ts'
-import { messagePartsSchema } from '../ipc/stored-message-parts.ts'
 import {
   decodeJsonColumn,
   encodeJsonColumn,
@@ -15,6 +14,7 @@ import {
 } from './columns.ts'
 import { type DbHandle, type Row, transaction } from './handle.ts'
 import { pageLimit, whereGiven } from './list-query.ts'
+import { messagePartsSchema } from './stored-message-parts.ts'
 import { insertRow } from './write-row.ts'
 
 export interface MessageRecord {

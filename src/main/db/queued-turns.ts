@@ -1,10 +1,10 @@
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { MessagePart } from '../../shared/message-parts.ts'
-import { messagePartsSchema } from '../ipc/stored-message-parts.ts'
 import { decodeJsonColumn, encodeJsonColumn, knownEnum, optText, reqInt, reqText } from './columns.ts'
 import { CONVERSATION_EFFORTS, type ConversationEffort } from './conversations.ts'
 import { type DbHandle, type Row, transaction } from './handle.ts'
 import { countRows, pageLimit } from './list-query.ts'
+import { messagePartsSchema } from './stored-message-parts.ts'
 import { MODEL_ALIASES, type ModelAlias } from './threads.ts'
 import { insertRow } from './write-row.ts'
 

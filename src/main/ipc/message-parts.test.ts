@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { MessagePart } from '../../shared/message-parts.ts'
+import { messagePartsSchema } from '../db/stored-message-parts.ts'
 import { MessagePartSchema } from './input-schemas.ts'
-import { messagePartsSchema } from './stored-message-parts.ts'
 
 const artifact = {
   id: '0197f2a0-0000-7000-8000-000000000000',

@@ -159,11 +159,8 @@ export async function resolveExistingAncestor(absolute: string): Promise<string>
   }
 }
 
-/** The open flag that refuses a link in the last component; 0 where the platform has none. */
-export const oNoFollow = (): number => constants.O_NOFOLLOW ?? 0
-
 /** For files that anybody may exchange: neither follows a link nor waits for a pipe's other end. */
-export const READ_WARILY = constants.O_RDONLY | constants.O_NONBLOCK | oNoFollow()
+export const READ_WARILY = constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOFOLLOW
 
 /** All that an open file holds. */
 export const readOpened: (handle: number) => Promise<Buffer> = promisify(readFile)

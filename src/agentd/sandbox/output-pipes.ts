@@ -10,15 +10,21 @@ export interface OutputPipe {
   writer: number
 }
 
+const NAMES = ['stdout', 'stderr'] as const
+
 /**
- * Real pipes for a program's output. Node itself would take sockets, and those cannot be opened by name on Linux: a
- * script that writes to /dev/stderr would fail.
+ * Makes real pipes for a program's output. Node itself would take sockets, and those cannot be opened by name on Linux:
+ * a script that writes to /dev/stderr would fail.
  */
-export async function outputPipes(folder: string): Promise<[stdout: OutputPipe, stderr: OutputPipe]> {
-  const [stdout, stderr] = [join(folder, 'stdout'), join(folder, 'stderr')]
-  await promisify(execFile)('/usr/bin/mkfifo', ['-m', '600', stdout, stderr])
-  return [openPipe(stdout), openPipe(stderr)]
+export async function makeOutputPipes(folder: string): Promise<void> {
+  await promisify(execFile)('/usr/bin/mkfifo', ['-m', '600', ...NAMES.map(name => join(folder, name))])
 }
+
+/** Opens the pipes that were made in the folder: standard output, then standard error. */
+export const openOutputPipes = (folder: string): [OutputPipe, OutputPipe] => [
+  openPipe(join(folder, NAMES[0])),
+  openPipe(join(folder, NAMES[1])),
+]
 
 function openPipe(path: string): OutputPipe {
   // In this order neither waits for the other; and a pipe that is read before anybody can write has ended.

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ProcessGroupRegistry } from '../../node/process-groups.ts'
+import { makeOutputPipes } from './output-pipes.ts'
 import { type RunOptions, runProcess } from './process-run.ts'
 
 let folder: string
@@ -13,12 +14,14 @@ beforeAll(() => {
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const run = (command: string, options: Partial<RunOptions>) =>
-  runProcess(
+async function run(command: string, options: Partial<RunOptions>) {
+  await makeOutputPipes(folder)
+  return runProcess(
     { file: '/bin/sh', args: ['-c', command], cwd: folder, env: { PATH: '/usr/bin:/bin' }, scratch: folder },
     { threadId: 'thread', timeoutMs: 10_000, ...options },
     new ProcessGroupRegistry(folder),
   )
+}
 
 test('a process that left the group and holds the output does not hold up the end', async () => {
   const result = await run('setsid sleep 30 & echo $!; sleep 60', { timeoutMs: 1000 })

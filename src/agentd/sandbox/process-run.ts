@@ -1,11 +1,10 @@
 import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { closeSync } from 'node:fs'
 import { constants } from 'node:os'
 import type { Writable } from 'node:stream'
 import { delay, type ProcessGroupRegistry, signalGroup } from '../../node/process-groups.ts'
 import { startWithOnly } from './inherited-descriptors.ts'
-import { type OutputPipe, outputPipes } from './output-pipes.ts'
+import { type OutputPipe, openOutputPipes } from './output-pipes.ts'
 import { TailBuffer } from './output-tail.ts'
 
 export interface Program {
@@ -13,7 +12,7 @@ export interface Program {
   args: string[]
   cwd: string
   env: Record<string, string>
-  /** A folder that nobody else writes to. */
+  /** The folder where its output pipes were made. */
   scratch: string
   /** What the program reads on descriptor 3. */
   fd3?: Buffer
@@ -58,7 +57,7 @@ export async function runProcess(
   options: RunOptions,
   registry: ProcessGroupRegistry,
 ): Promise<ProcessOutcome> {
-  const output = await outputPipes(program.scratch)
+  const output = openOutputPipes(program.scratch)
   try {
     return await runInto(output, program, options, registry)
   } finally {
@@ -68,16 +67,12 @@ export async function runProcess(
 
 async function runInto(
   output: readonly [OutputPipe, OutputPipe],
-  { file, args, cwd, env, fd3 }: Program,
+  program: Program,
   options: RunOptions,
   registry: ProcessGroupRegistry,
 ): Promise<ProcessOutcome> {
   const { threadId, signal } = options
-  const writers = output.map(({ writer }) => writer)
-  const child = startWithOnly(['ignore', ...writers, fd3 ? 'pipe' : 'ignore'], stdio =>
-    spawn(file, args, { cwd, env, detached: true, stdio }),
-  )
-  for (const writer of writers) closeSync(writer)
+  const child = start(program, output)
   const pgid = child.pid ?? null
 
   let letGo = () => {}
@@ -112,7 +107,7 @@ async function runInto(
 
   // The program may end without having read it; how it ended tells why.
   const input = child.stdio[3] as Writable | undefined
-  input?.on('error', () => {}).end(fd3)
+  input?.on('error', () => {}).end(program.fd3)
 
   const failures: unknown[] = []
   const collect = ({ reader }: OutputPipe, report?: (chunk: string) => void): TailBuffer => {
@@ -148,7 +143,8 @@ async function runInto(
   signal?.addEventListener('abort', interrupt)
   if (signal?.aborted) interrupt()
 
-  const [end] = await Promise.all([exited, ...output.map(({ reader }) => once(reader, 'close'))])
+  await Promise.all(output.map(({ reader }) => new Promise(resolve => reader.once('close', resolve))))
+  const end = await exited
   hasEnded = true
   clearTimeout(timer)
   signal?.removeEventListener('abort', interrupt)
@@ -166,6 +162,18 @@ async function runInto(
     interrupted,
     truncated: stdout.truncated || stderr.truncated,
     pgid,
+  }
+}
+
+function start({ file, args, cwd, env, fd3 }: Program, output: readonly [OutputPipe, OutputPipe]) {
+  const [stdout, stderr] = output
+  try {
+    return startWithOnly(['ignore', stdout.writer, stderr.writer, fd3 ? 'pipe' : 'ignore'], stdio =>
+      spawn(file, args, { cwd, env, detached: true, stdio }),
+    )
+  } finally {
+    // The output ends when nobody holds these any more.
+    for (const { writer } of output) closeSync(writer)
   }
 }
 

@@ -10,6 +10,7 @@ import { resolveReadDenylist } from '../safety/protected-paths.ts'
 import { confinement, profileFile, SandboxUnavailableError } from './confinement.ts'
 import { assertExecAllowed } from './denied-programs.ts'
 import { childEnv, placesOutsideHome } from './environment.ts'
+import { makeOutputPipes } from './output-pipes.ts'
 import { type ProcessOutcome, runProcess } from './process-run.ts'
 import { compileSbpl, type ProfileInput } from './profile.ts'
 import { parseViolations, type SandboxViolation } from './violations.ts'
@@ -64,7 +65,7 @@ export async function spawnSandboxed(
     const policy = await policyOf(request, scratch)
     await writeFile(profileFile(scratch), compileSbpl(policy), { mode: 0o600 })
     const shell = ['/bin/sh', request.login ? '-lc' : '-c', request.command]
-    const program = await confined.command(policy, shell, signal)
+    const [program] = await Promise.all([confined.command(policy, shell, signal), makeOutputPipes(scratch)])
     refuseInterrupted(signal, 'interrupted before command launch')
     const reachesHome = [request.cwd, ...request.writableRoots].some(root => contains(root, policy.homeDir))
     const env = { ...childEnv(request.threadId, scratch), ...placesOutsideHome(scratch, reachesHome) }

@@ -6,7 +6,7 @@ import { GuardianClient } from './approval/guardian-client.ts'
 import { guardianModel } from './approval/guardian-model.ts'
 import type { RunningTurn } from './contracts.ts'
 import { ChangeJournal } from './editing/change-journal.ts'
-import { fixtureTurns, guardianFixture } from './fixtures/fixture-turns.ts'
+import { guardianFixture } from './fixtures/switches.ts'
 import { prepareFolders } from './folders.ts'
 import { serveHandshake } from './handshake.ts'
 import { serveModelStreams } from './model/stream-broker.ts'
@@ -17,8 +17,7 @@ import { lenientLogs, rolloutLogs } from './threads/rollout-log.ts'
 import { threadRequests } from './threads/thread-requests.ts'
 import { threadStore } from './threads/thread-store.ts'
 import { commandRunner } from './tools/command-runner.ts'
-import { localTools } from './tools/local-tools.ts'
-import { agentLoop } from './turns/agent-loop.ts'
+import type { TurnWork } from './turns/run-turn.ts'
 import { stopTurn, turnRequests } from './turns/turn-requests.ts'
 
 /** How long the answer to "shutdown" has to leave before the process does. */
@@ -77,7 +76,15 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     guardian,
     guardianFixture: guardianFixture(env),
   })
-  const executeTool = localTools({ store, host, authorize, journal, run: commandRunner(processGroups) })
+
+  const services = { store, host, streams, env, authorize, journal, run: commandRunner(processGroups) }
+  let loading: Promise<TurnWork> | undefined
+  const loadWork = () => {
+    loading ??= import('./turns/turn-work.ts').then(({ turnWork }) => turnWork(services))
+    return loading
+  }
+  // Neither the start waits for it nor, as a rule, the first turn, which would also tell of a failure.
+  host.onNotification('initialized', () => void loadWork().catch(() => {}))
 
   const active = new Map<string, RunningTurn>()
   const undo: ChangeJournal['undo'] = (changeSetId, workspace) => journal.undo(changeSetId, workspace)
@@ -105,8 +112,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
       recovered,
       undo,
       forget,
-      work:
-        fixtureTurns({ store, host, executeTool, env }) ?? agentLoop({ store, host, streams, executeTool }),
+      work: async run => (await loadWork())(run),
     }),
     shutdown() {
       for (const { controller } of active.values()) controller.abort()

@@ -5,6 +5,8 @@ import { runStep, type ShutdownStep, TIMED_OUT, within } from './shutdown-step.t
 
 /** Whatever its steps do, the application does not take longer to end. */
 const SHUTDOWN_BUDGET_MS = 4000
+/** A disk that hangs keeps nobody from quitting. */
+const LAST_LINES_MS = 200
 
 const log = createLogger('main')
 
@@ -82,6 +84,6 @@ export class Shutdown {
       log.error(MAIN_EVENTS.shutdownTimedOut, undefined, { budgetMs: SHUTDOWN_BUDGET_MS })
     }
     log.timing(MAIN_EVENTS.shutdownComplete, startedAt)
-    await flushLogs()
+    await within(LAST_LINES_MS, flushLogs)
   }
 }

@@ -58,9 +58,10 @@ export class LogSink {
     if (LEVEL_RANK[record.level] < LEVEL_RANK[options.minLevel]) return
     if (options.console) echo(record)
     const line = `${encode(record)}\n`
-    this.#bytes += Buffer.byteLength(line)
     this.#chain = this.#chain
       .then(async () => {
+        // Counted only now: a flood that still waits must not drive out the older files.
+        this.#bytes += Buffer.byteLength(line)
         if (this.#bytes > options.maxBytes) await this.#rotate(options)
         await appendFile(options.file, line)
       })

@@ -89,6 +89,10 @@ describe('the sink', () => {
     expect(readFileSync(`${file}.4`, 'utf8')).toBe('3')
     expect(readdirSync(folder)).toHaveLength(5)
 
+    for (let n = 0; n < 100; n++) sink.write(record('flood'))
+    await sink.flush()
+    expect(readFileSync(file, 'utf8').length).toBeLessThan(300)
+
     rmSync(folder, { recursive: true })
     sink.write(record('lost'))
     await sink.flush()

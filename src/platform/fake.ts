@@ -29,8 +29,6 @@ type Note = (name: string, ...args: unknown[]) => void
  * A platform in memory. It keeps every call, its objects raise what a test tells them to, and any member can be
  * replaced to answer otherwise. Dialogs are cancelled unless `answers` holds something for them.
  */
-export type FakePlatform = ReturnType<typeof fakePlatform>
-
 export function fakePlatform() {
   const calls: Call[] = []
   const note: Note = (...call) => void calls.push(call)

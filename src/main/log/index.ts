@@ -1,4 +1,4 @@
-export type { LogFields, LogLevel } from './log-sink.ts'
+export type { LogFields } from './log-sink.ts'
 export { createLogger, flushLogs, initLogging, type Logger } from './logger.ts'
 export { MAIN_EVENTS } from './main-events.ts'
 export { describeBodyWithoutContents, redact, redactForLog, redactString } from './redact.ts'

@@ -1,2 +1,2 @@
 export { enforceDevCsp, registerAppSchemeHandler } from './app-scheme.ts'
-export { APP_ORIGIN, rendererEntryUrl, rendererOrigin } from './renderer-address.ts'
+export { rendererEntryUrl, rendererOrigin } from './renderer-address.ts'

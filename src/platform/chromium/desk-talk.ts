@@ -1,5 +1,9 @@
 import { fault } from '../fault.ts'
 import type { Engines, OwnPageOptions } from './engine.ts'
+import { within } from './within.ts'
+
+/** Takes a tenth of a second as a rule; whoever waits for an answer must not wait for ever. */
+const LOAD_MS = 20_000
 
 export interface DeskPageOptions extends Pick<OwnPageOptions, 'window'> {
   title: string
@@ -47,7 +51,10 @@ export async function openDeskPage(
       },
     })
     .then(async (page): Promise<DeskPage> => {
-      await Promise.race([loading, page.closed])
+      if ((await within(LOAD_MS, Promise.race([loading, page.closed]))) === null) {
+        page.close()
+        throw fault('FAILED', 'The window stayed empty.')
+      }
       if (window) await page.send('Runtime.evaluate', { expression: centre(window) })
       return {
         closed: page.closed,

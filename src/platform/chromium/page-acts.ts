@@ -1,6 +1,7 @@
 import type { Page } from '../contract.ts'
 import { fault } from '../fault.ts'
 import type { Session } from './pipe.ts'
+import { within } from './within.ts'
 
 const SCRIPT_MS = 30_000
 const CAPTURE_MS = 5000
@@ -43,17 +44,4 @@ export async function capture(session: Session): ReturnType<Page['capture']> {
   const png = Buffer.from(shot?.data ?? '', 'base64')
   // The size stands at a fixed place of every PNG file.
   return png.length < 24 ? null : { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) }
-}
-
-/** Null when it took longer. */
-async function within<T>(ms: number, work: Promise<T>): Promise<T | null> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<null>(resolve => {
-    timer = setTimeout(resolve, ms, null)
-  })
-  try {
-    return await Promise.race([work, late])
-  } finally {
-    clearTimeout(timer)
-  }
 }

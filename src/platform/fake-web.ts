@@ -1,0 +1,180 @@
+import type { AppEvents, Bounds, Page, PageEvents, Profile, Window, WindowEvents } from './contract.ts'
+import { Emitter, mayPass } from './emitter.ts'
+import { fault } from './fault.ts'
+
+/** Keeps a call and its arguments. */
+export type Note = (name: string, ...args: unknown[]) => void
+
+export class FakeWindow extends Emitter<WindowEvents> implements Window {
+  readonly page: FakePage
+  bounds: Bounds
+  destroyed = false
+  visible = true
+  focused = true
+  minimised = false
+  fullScreen = false
+  readonly #note: Note
+  readonly #app: Emitter<AppEvents>
+
+  constructor(page: FakePage, size: { width: number; height: number }, note: Note, app: Emitter<AppEvents>) {
+    super()
+    this.page = page
+    this.bounds = { x: 0, y: 0, width: size.width, height: size.height }
+    this.#note = note
+    this.#app = app
+    const remove = page.on('loading', ({ on }) => {
+      if (on) return
+      remove()
+      this.raise('painted', {})
+    })
+  }
+  show(options?: object) {
+    this.#note('window.show', options)
+    this.visible = true
+  }
+  hide() {
+    this.#note('window.hide')
+    this.visible = false
+  }
+  focus() {
+    this.#note('window.focus')
+  }
+  restore() {
+    this.minimised = false
+  }
+  close() {
+    if (this.destroyed || !mayPass(event => this.raise('closing', event))) return
+    this.destroyed = true
+    this.page.close()
+    this.raise('closed', {})
+    this.#app.raise('windows-gone', {})
+  }
+  setTitle(title: string) {
+    this.#note('window.setTitle', title)
+  }
+  placeButtons(at: object) {
+    this.#note('window.placeButtons', at)
+  }
+  attach(view: object) {
+    this.#note('window.attach', view)
+  }
+  attachBehind(view: object) {
+    this.#note('window.attachBehind', view)
+  }
+  detach(view: object) {
+    this.#note('window.detach', view)
+  }
+}
+
+let lastPageId = 0
+
+class FakePage extends Emitter<PageEvents> implements Page {
+  readonly id = ++lastPageId
+  readonly profile: FakeProfile
+  url = ''
+  title = ''
+  isLoading = false
+  canGoBack = false
+  canGoForward = false
+  destroyed = false
+  /** The rules last set, for a test to ask. */
+  mayNavigate: Parameters<Page['setNavigationRule']>[0] = () => false
+  newWindow: Parameters<Page['setNewWindowRule']>[0] = () => {}
+  readonly #note: Note
+
+  constructor(profile: FakeProfile, note: Note) {
+    super()
+    this.profile = profile
+    this.#note = note
+  }
+  async load(url: string) {
+    if (this.destroyed) throw fault('CLOSED', 'This page is closed.')
+    this.#note('page.load', url)
+    this.url = url
+    this.raise('navigating', { sameDocument: false })
+    for (const on of [true, false]) {
+      this.isLoading = on
+      this.raise('loading', { on })
+      if (on) this.raise('arrived', {})
+    }
+  }
+  reload() {
+    this.#note('page.reload')
+  }
+  goBack() {
+    this.#note('page.goBack')
+  }
+  goForward() {
+    this.#note('page.goForward')
+  }
+  stop() {
+    this.#note('page.stop')
+  }
+  close() {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.raise('destroyed', {})
+  }
+  send(channel: string, payload: unknown) {
+    if (!this.destroyed) this.#note('page.send', channel, payload)
+  }
+  setNavigationRule(rule: FakePage['mayNavigate']) {
+    this.mayNavigate = rule
+  }
+  setNewWindowRule(rule: FakePage['newWindow']) {
+    this.newWindow = rule
+  }
+  async run(script: string, options?: object): Promise<unknown> {
+    this.#note('page.run', script, options)
+    return null
+  }
+  async press(key: string, modifiers?: string[]) {
+    this.#note('page.press', key, modifiers)
+  }
+  async capture(): ReturnType<Page['capture']> {
+    return null
+  }
+  async find(text: string, options: object) {
+    this.#note('page.find', text, options)
+    return { matches: 0, current: 0 }
+  }
+  endFind() {
+    this.#note('page.endFind')
+  }
+}
+
+export class FakeProfile implements Profile {
+  readonly partition: string
+  readonly pages: FakePage[] = []
+  /** The rule last set, for a test to ask. */
+  mayUse: Parameters<Profile['setPermissionRule']>[0] = () => false
+  readonly #note: Note
+  readonly #app: Emitter<AppEvents>
+
+  constructor(partition: string, note: Note, app: Emitter<AppEvents>) {
+    this.partition = partition
+    this.#note = note
+    this.#app = app
+  }
+  newPage(): FakePage {
+    const page = new FakePage(this, this.#note)
+    this.pages.push(page)
+    this.#app.raise('page-made', { page })
+    return page
+  }
+  setPermissionRule(rule: FakeProfile['mayUse']) {
+    this.mayUse = rule
+  }
+  async newView() {
+    const page = this.newPage()
+    return { page, setBounds: (bounds: Bounds) => this.#note('view.setBounds', page.id, bounds) }
+  }
+  async fetch(url: string): ReturnType<Profile['fetch']> {
+    this.#note('profile.fetch', url)
+    return { status: 404, type: '', body: null }
+  }
+  async close() {
+    this.#note('profile.close', this.partition)
+    for (const page of this.pages.splice(0)) page.close()
+  }
+}

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { closeSync } from 'node:fs'
 import { BRAND } from '../../shared/brand.ts'
 import type { App, AppEvents } from '../contract.ts'
 import { Emitter, mayPass } from '../emitter.ts'
@@ -35,6 +36,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
   #claim: Promise<(() => void) | null> | undefined
   #leaving: Promise<never> | undefined
   #successor = false
+  #hungUp = false
 
   constructor(parts: AppParts) {
     super()
@@ -43,6 +45,9 @@ export class AppLife extends Emitter<AppEvents> implements App {
     this.version = parts.build.version
     this.folder = parts.build.folder
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit())
+    process.on('SIGHUP', () => {
+      this.#hungUp = true
+    })
     // Once their terminal is closed they fail for every line, and the report of that would be one more.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
     this.#started = this.#start()
@@ -139,6 +144,10 @@ export class AppLife extends Emitter<AppEvents> implements App {
         detached: true,
         stdio: 'ignore',
       }).unref()
+    }
+    if (this.#hungUp) {
+      // Node would abort, as it cannot give a terminal that is gone its old settings back.
+      for (const stream of [0, 1, 2]) closeSync(stream)
     }
     return process.exit(code)
   }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createDesk } from './desk.ts'
+import { openWindow, startWeb } from './web.fixture.ts'
 import { createWeb, type Web } from './web.ts'
 
 let home: string
@@ -143,6 +144,15 @@ test('a saved file keeps to the folder shown and replaces another only when told
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Replace' }).click()
   expect(await saved).toBe(join(home, 'Work/a.txt'))
+})
+
+test('a page that hangs keeps nobody from copying', async () => {
+  const own = startWeb()
+  const { page } = await openWindow(own, { '/': '' })
+  await page.load('app://app/')
+  const hanging = page.run('while (true);', { timeoutMs: 60_000 })
+  hanging.catch(() => {})
+  await createDesk(own.engines).clipboard.writeText('x')
 })
 
 test('where no box can be seen, its text goes to standard error and all counts as cancelled', async () => {

@@ -42,10 +42,12 @@ export async function controlTraffic(
   const beforeRequest = async (paused: Paused) => {
     const { requestId, frameId } = paused
     const { url, method } = paused.request
-    const gate = paused.resourceType === 'Document' ? await gateOf(frameId) : undefined
+    let gate: DocumentGate | undefined
     if (paused.resourceType === 'Document') {
+      // First of all: to find out whose document it is may take an answer of a page that hangs.
       const document = own.documentAt(url)
       if (document) return fulfil(requestId, 200, OWN_HEADERS, base64(await document))
+      gate = await gateOf(frameId)
       // Any other reason than "aborted" would put an error page in the page's place.
       const redirected = paused.redirectedRequestId !== undefined
       if (!gate?.mayLoad({ url, frameId, redirected })) return refuse(requestId, 'Aborted')

@@ -9,7 +9,8 @@ export interface Hidden {
   path: string
   isFolder: boolean
   size: number
-  modifiedAt: Date
+  /** In seconds. */
+  modifiedAt: number
 }
 
 /** Where a path really leads; none when there is nothing, which must not be masked: that would create it. */
@@ -17,7 +18,12 @@ export async function locate(path: string): Promise<Hidden | undefined> {
   try {
     const real = await realPath(path)
     const status = await stat(Buffer.from(real, 'latin1'))
-    return { path: real, isFolder: status.isDirectory(), size: status.size, modifiedAt: status.mtime }
+    return {
+      path: real,
+      isFolder: status.isDirectory(),
+      size: status.size,
+      modifiedAt: status.mtimeMs / 1000,
+    }
   } catch {
     return undefined
   }
@@ -38,14 +44,8 @@ export async function findCredentials(workspace: readonly string[], signal?: Abo
   const found = await find([...workspace.map(text), '-regextype', 'posix-extended', ...tests], signal)
   const hidden = found.map(async line => {
     const [, type, size, seconds, path = ''] = /^(.) (\d+) (\S+) (.*)$/s.exec(line) ?? []
-    if (type !== 'l') {
-      return {
-        path,
-        isFolder: type === 'd',
-        size: Number(size),
-        modifiedAt: new Date(Number(seconds) * 1000),
-      }
-    }
+    const isFolder = type === 'd'
+    if (type !== 'l') return { path, isFolder, size: Number(size), modifiedAt: Number(seconds) }
     const target = await locate(path)
     const isVisible = target && !target.isFolder && workspace.some(folder => contains(folder, target.path))
     return isVisible ? target : undefined

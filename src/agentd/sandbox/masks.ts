@@ -39,22 +39,13 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
   }
   const table = join(scratch, 'masks')
   await writeFile(table, masks.map(asTableLine).join(''), 'latin1')
+  const own = ['--uid', `${process.getuid?.()}`, '--gid', `${process.getgid?.()}`]
   return {
-    options: [
-      ...sealed,
-      '--uid',
-      '0',
-      '--gid',
-      '0',
-      '--cap-add',
-      'CAP_SYS_ADMIN',
-      '--cap-add',
-      'CAP_SETFCAP',
-    ],
+    options: [...sealed, ...AS_ROOT],
     starting: command => [
       ...['/bin/sh', '-c', '/bin/mount --all --no-canonicalize --fstab "$0" && exec "$@"', table],
-      ...[BWRAP, '--unshare-user', '--uid', `${process.getuid?.()}`, '--gid', `${process.getgid?.()}`],
-      ...['--die-with-parent', '--cap-drop', 'ALL', '--bind', '/', '/', ...SEALED, '--', ...command],
+      ...[BWRAP, '--unshare-user', ...own, '--die-with-parent', '--cap-drop', 'ALL', '--bind', '/', '/'],
+      ...[...SEALED, '--', ...command],
     ],
   }
 }
@@ -64,6 +55,7 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
  * those, but must be root, if only among its own, and so a second bwrap has to take that from the command.
  */
 const MOST_MASKS_OF_BWRAP = 60
+const AS_ROOT = ['--uid', '0', '--gid', '0', '--cap-add', 'CAP_SYS_ADMIN', '--cap-add', 'CAP_SETFCAP']
 
 /** Without the second, root could write the machine's own settings in /proc/sys. */
 export const SEALED = ['--disable-userns', '--remount-ro', '/proc']
@@ -81,6 +73,8 @@ async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mas
       try {
         await file.truncate(size)
         await file.utimes(modifiedAt, modifiedAt)
+      } catch {
+        // A file of another disk can be too large for this one. It is hidden all the same.
       } finally {
         await file.close()
       }

@@ -34,8 +34,12 @@ export async function resolveOperands(
   guard: PathGuard,
 ): Promise<{ readPaths: string[]; writePaths: string[] }> {
   const { reads, writes } = sortOperands(tokens)
-  const resolved = (paths: string[], access: PathAccess) =>
-    Promise.all(paths.map(async path => (await guard.validate(path, cwd, access)).path))
+  const resolved = async (paths: string[], access: PathAccess) => {
+    const found: string[] = []
+    // One by one: there may be thousands, and other tasks need the disk meanwhile.
+    for (const path of paths) found.push((await guard.validate(path, cwd, access)).path)
+    return found
+  }
   return { readPaths: await resolved(reads, 'read'), writePaths: await resolved(writes, 'write') }
 }
 

@@ -201,7 +201,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
 
   /** For what answers nothing: the window may have gone meanwhile, and then there is nothing left to do. */
   #tell(doing: Promise<unknown>): void {
-    doing.catch(error => log('debug', 'platform.window_missed', { error }))
+    doing.catch(error => {
+      if (!this.destroyed && !this.#parts.engine.ending) log('debug', 'platform.window_missed', { error })
+    })
   }
 }
 

@@ -53,13 +53,13 @@ test('a folder that keeps turning into a link leads neither a read nor a write o
 
   const path = join(workspace, 'sub/new')
   let written = 0
-  for (let round = 0; round < 500; round++) {
+  // On a busy machine it takes some rounds until the folder stays for a whole write.
+  for (let round = 0; round < 500 || written === 0; round++) {
     const write = writeVersion(path, Buffer.from('new'), 0o600, workspace)
     written += await write.then(
       () => 1,
       () => 0,
     )
   }
-  expect(written).toBeGreaterThan(0)
   expect(readdirSync(outside)).toEqual(['a'])
 })

@@ -1,5 +1,13 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -146,6 +154,8 @@ test('on a full disk a person can still read what they have', async ({ skip }) =
   spawnSync('dd', ['if=/dev/zero', `of=${join(data, 'film')}`, 'bs=4k'])
 
   const orvo = launch(home)
+  // The file in which the window's engine tells its debug port needs room too.
+  symlinkSync(join(home, 'port'), join(data, 'Partitions/orvo-app/DevToolsActivePort'))
   expect(await press(orvo, 'Open read-only', ALL)).toContain('There is no space left on the disk.')
   const page = await orvo.pageAt(INTERFACE)
   await page.getByText('Version 0.1.0').waitFor()

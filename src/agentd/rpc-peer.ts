@@ -4,6 +4,7 @@ import type {
   HostNotifications,
   HostRequests,
 } from '../shared/daemon-methods.ts'
+import { errMessage } from '../shared/err-message.ts'
 import {
   classify,
   RpcCallError,
@@ -211,17 +212,6 @@ export class RpcPeer implements HostLink {
 function errorBody(error: unknown): RpcErrorBody {
   const code = error instanceof RpcCallError ? error.code : RpcError.Internal
   return { code, message: errMessage(error) }
-}
-
-/** The text of anything that was thrown. */
-export function errMessage(error: unknown): string {
-  if (error instanceof Error) return error.message
-  if (typeof error === 'string') return error
-  try {
-    return JSON.stringify(error) ?? String(error)
-  } catch {
-    return String(error)
-  }
 }
 
 function logToStandardError(level: string, message: string, detail?: unknown): void {

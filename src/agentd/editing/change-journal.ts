@@ -2,9 +2,9 @@ import { mkdir, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { replaceFile } from '../../node/replace-file.ts'
 import { BRAND } from '../../shared/brand.ts'
+import { errMessage } from '../../shared/err-message.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { UndoResult } from '../../shared/threads.ts'
-import { errMessage } from '../rpc-peer.ts'
 import { contains } from '../safety/path-guard.ts'
 import {
   type ChangeSetRecord,

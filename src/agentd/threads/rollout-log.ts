@@ -1,6 +1,6 @@
 import { appendFileSync, closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { errMessage } from '../rpc-peer.ts'
+import { errMessage } from '../../shared/err-message.ts'
 
 const LINE_FEED = 10
 

@@ -1,4 +1,5 @@
 import type { ProcessGroupRegistry } from '../../node/process-groups.ts'
+import { errMessage } from '../../shared/err-message.ts'
 import type { SandboxConfig } from '../../shared/threads.ts'
 import { SandboxUnavailableError } from '../sandbox/confinement.ts'
 import { ExecDeniedError } from '../sandbox/denied-programs.ts'
@@ -65,7 +66,7 @@ function whyNothingRan(error: unknown): string {
   if (error instanceof ExecDeniedError) {
     return `Running "${error.program}" is not permitted: ${error.matched}. This limit cannot be granted for this run.`
   }
-  return error instanceof Error ? error.message : String(error)
+  return errMessage(error)
 }
 
 /** What the model reads of a command that ran. */

@@ -1,7 +1,7 @@
 import * as z from 'zod'
+import { errMessage } from '../../shared/err-message.ts'
 import type { ArtifactCreatedItem } from '../../shared/thread-items.ts'
 import type { HostLink, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
-import { errMessage } from '../rpc-peer.ts'
 import { beginItem, newItem } from '../threads/timeline.ts'
 import { safePublicUrl } from './web-tools.ts'
 

@@ -1,7 +1,7 @@
+import { errMessage } from '../../shared/err-message.ts'
 import type { ArtifactMarker } from '../../shared/message-parts.ts'
 import type { DynamicToolName } from '../../shared/tool-names.ts'
 import type { HostLink } from '../contracts.ts'
-import { errMessage } from '../rpc-peer.ts'
 import { DYNAMIC_TOOL_SPECS, type RequestTakeoverArgs } from './dynamic-tool-specs.ts'
 
 const DYNAMIC_TOOL_TIMEOUT_MS = 60_000

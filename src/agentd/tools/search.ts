@@ -1,7 +1,7 @@
 import { closeSync } from 'node:fs'
 import * as z from 'zod'
+import { errMessage } from '../../shared/err-message.ts'
 import type { ToolResult } from '../contracts.ts'
-import { errMessage } from '../rpc-peer.ts'
 import { type PathGuard, readOpened } from '../safety/path-guard.ts'
 import type { ToolContext } from '../safety/tool-context.ts'
 import { globToRegExp } from './glob.ts'

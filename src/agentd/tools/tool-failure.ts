@@ -1,5 +1,5 @@
+import { errMessage } from '../../shared/err-message.ts'
 import type { ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
-import { errMessage } from '../rpc-peer.ts'
 import { endOpenItems } from '../threads/timeline.ts'
 
 /** Makes whatever a tool throws a result that the model reads, except when the turn itself is cancelled. */

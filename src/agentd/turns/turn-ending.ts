@@ -1,8 +1,8 @@
+import { errMessage } from '../../shared/err-message.ts'
 import { RpcCallError } from '../../shared/rpc.ts'
 import type { TurnRecord } from '../../shared/threads.ts'
 import type { ToolResult } from '../contracts.ts'
 import { ModelStreamError } from '../model/stream-broker.ts'
-import { errMessage } from '../rpc-peer.ts'
 
 /** Ends a turn at an action that the person put off or declined. That is no failure. */
 export class ApprovalEndedTurn extends Error {

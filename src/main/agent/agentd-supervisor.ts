@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Utilities, Utility } from '../../platform/contract.ts'
 import { BRAND } from '../../shared/brand.ts'
+import { errMessage } from '../../shared/err-message.ts'
 import { RpcCallError, RpcError } from '../../shared/rpc.ts'
 import type { AgentdClient, AgentLog } from './agentd-client.ts'
 import { AgentdUnavailableError, utilityTransport } from './agentd-transport.ts'
@@ -215,8 +216,7 @@ export class UtilityAgentdSupervisor {
       this.#launch(true)
       await this.#started
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
-      this.#options.log({ event: 'agentd_restart_failed', message })
+      this.#options.log({ event: 'agentd_restart_failed', message: errMessage(error) })
       this.#options.onRestartFailed(error)
     }
   }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
+import { errMessage } from '../../shared/err-message.ts'
 import { now } from '../../shared/identifiers.ts'
 import { backupDatabase, pruneBackups, restoreBackup } from './backups.ts'
 import { closeDb, type DbHandle, type Row, transaction } from './handle.ts'
@@ -78,8 +79,7 @@ export function runMigrations(options: MigrationOptions): MigrationResult {
     }
     return { applied, backupPath, degradedReadOnly: false }
   } catch (failure) {
-    const error = failure instanceof Error ? failure.message : String(failure)
-    const result = { applied, backupPath, degradedReadOnly: true, error }
+    const result = { applied, backupPath, degradedReadOnly: true, error: errMessage(failure) }
     if (backupPath === null || !existsSync(backupPath)) return result
     closeDb(db)
     restoreBackup(db.path, backupPath)

@@ -5,6 +5,7 @@ import { ProcessGroupRegistry } from '../../node/process-groups.ts'
 import type { Notices, Secrets, Updates, Utilities, Window } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
+import { errMessage } from '../../shared/err-message.ts'
 import type { Services } from '../../shared/services.ts'
 import { AgentdClient, type AgentLog } from '../agent/agentd-client.ts'
 import { buildAgentdEnv } from '../agent/agentd-environment.ts'
@@ -138,7 +139,7 @@ export class MainRuntime {
       },
       log: logTo('agentd.supervisor'),
       onCrash: report => this.#onCrash(report),
-      onRestartFailed: error => this.#health.set('failed', messageOf(error)),
+      onRestartFailed: error => this.#health.set('failed', errMessage(error)),
       onReady: report => this.#onReady(report),
     })
     this.#client.on('turn/started', ({ turn }) => this.#supervisor.noteTurnStarted(turn.threadId, turn.id))
@@ -240,7 +241,7 @@ export class MainRuntime {
       this.#health.set('healthy')
       void this.#remoteDeletion.retry()
     } catch (error) {
-      this.#health.set('failed', messageOf(error))
+      this.#health.set('failed', errMessage(error))
       throw error
     }
   }
@@ -271,5 +272,3 @@ export class MainRuntime {
 function logTo(event: string): AgentLog {
   return record => log.info(event, { detail: JSON.stringify(record) })
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,3 +1,4 @@
+import { isRecord } from '../shared/is-record.ts'
 import { MAX_FRAME_BYTES, RpcError, type RpcErrorCode, type RpcFrame } from '../shared/rpc.ts'
 
 const LINE_FEED = 10
@@ -74,16 +75,13 @@ export class NdjsonDecoder {
 }
 
 export function decodeLine(text: string, rawBytes: number): DecodeResult {
-  let value: unknown
+  let frame: unknown
   try {
-    value = JSON.parse(text)
+    frame = JSON.parse(text)
   } catch {
     return refuse(RpcError.ParseError, 'not valid JSON', rawBytes)
   }
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    return refuse(RpcError.InvalidRequest, 'frame is not an object', rawBytes)
-  }
-  const frame = value as Partial<Record<'jsonrpc' | 'id' | 'method' | 'result' | 'error', unknown>>
+  if (!isRecord(frame)) return refuse(RpcError.InvalidRequest, 'frame is not an object', rawBytes)
   const id = Number.isInteger(frame.id) ? (frame.id as number) : undefined
   if (frame.jsonrpc !== '2.0') {
     return refuse(RpcError.InvalidRequest, 'missing or wrong "jsonrpc" version', rawBytes, id)
@@ -97,7 +95,7 @@ export function decodeLine(text: string, rawBytes: number): DecodeResult {
   if (isAnswer && id === undefined) {
     return refuse(RpcError.InvalidRequest, 'response frame without an integer id', rawBytes)
   }
-  return { ok: true, frame: value as RpcFrame }
+  return { ok: true, frame: frame as unknown as RpcFrame }
 }
 
 function refuse(code: RpcErrorCode, message: string, rawBytes: number, id?: number): DecodeResult {

@@ -1,11 +1,10 @@
+import { isRecord } from '../shared/is-record.ts'
+
 /**
  * Request parameters are read leniently: a member of the wrong type counts as absent, so that an older or a
  * newer host is never refused over a detail.
  */
 export type Members = Record<string, unknown>
-
-export const isRecord = (value: unknown): value is Members =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const record = (value: unknown): Members => (isRecord(value) ? value : {})
 

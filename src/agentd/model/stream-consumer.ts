@@ -1,7 +1,8 @@
 import type { BetaRawContentBlockDelta, BetaRawMessageStreamEvent } from '@anthropic-ai/sdk/resources/beta'
+import { isRecord } from '../../shared/is-record.ts'
 import { EMPTY_USAGE, type TokenUsage } from '../../shared/usage.ts'
 import type { ProviderBlock, ToolUse } from '../contracts.ts'
-import { isRecord, type Members, record, text } from '../params.ts'
+import { type Members, record, text } from '../params.ts'
 
 export interface AssembledMessage {
   id: string

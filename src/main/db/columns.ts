@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { isRecord } from '../../shared/is-record.ts'
 import type { Row } from './handle.ts'
 
 /** A stored value that breaks the schema. */
@@ -59,9 +60,7 @@ function required<T>(value: T | null, column: string): T {
 
 export const stringArraySchema = z.array(z.string())
 export const reactionsSchema = z.record(z.string(), stringArraySchema)
-export const jsonObjectSchema = z.custom<Record<string, unknown>>(
-  value => typeof value === 'object' && value !== null && !Array.isArray(value),
-)
+export const jsonObjectSchema = z.custom<Record<string, unknown>>(isRecord)
 export const remoteAuthorProfileSchema = z.object({
   v: z.literal(1),
   userId: z.string(),

@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/is-record.ts'
 import type { SettingsDocument } from './settings-document.ts'
 
 /** Of a group only the members given change. */
@@ -15,7 +16,7 @@ export function applyChange(document: SettingsDocument, change: SettingsChange):
   for (const [name, value] of given(change)) {
     const before = changed[name]
     changed[name] =
-      isGroup(before) && isGroup(value) ? { ...before, ...Object.fromEntries(given(value)) } : value
+      isRecord(before) && isRecord(value) ? { ...before, ...Object.fromEntries(given(value)) } : value
   }
   return changed
 }
@@ -34,7 +35,7 @@ export function takeBack(
 }
 
 function restore(touched: unknown, before: unknown, after: unknown, now: unknown): unknown {
-  if (isGroup(touched) && isGroup(before) && isGroup(after) && isGroup(now)) {
+  if (isRecord(touched) && isRecord(before) && isRecord(after) && isRecord(now)) {
     const members = given(touched).map(([name, value]) => [
       name,
       restore(value, before[name], after[name], now[name]),
@@ -46,6 +47,3 @@ function restore(touched: unknown, before: unknown, after: unknown, now: unknown
 
 const given = (group: object): [string, unknown][] =>
   Object.entries(group).filter(([, value]) => value !== undefined)
-
-const isGroup = (value: unknown): value is Group =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

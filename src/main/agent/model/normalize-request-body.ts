@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/is-record.ts'
 import {
   BETAS,
   EFFORT_LEVELS,
@@ -58,7 +59,7 @@ function normalizeThinking(given: unknown): Members {
 function normalizeOutputConfig(given: unknown): Members {
   const config: Members = { ...members(given) }
   if (!isEffort(config.effort)) config.effort = DEFAULT_ROUTE.effort
-  if (isObject(config.task_budget)) {
+  if (isRecord(config.task_budget)) {
     const { total } = config.task_budget
     const wished = typeof total === 'number' ? Math.trunc(total) : 0
     config.task_budget = { ...config.task_budget, type: 'tokens', total: Math.max(MIN_TASK_BUDGET, wished) }
@@ -85,7 +86,4 @@ function sortTools(tools: unknown[]): unknown[] {
 
 const isEffort = (value: unknown): boolean => (EFFORT_LEVELS as readonly unknown[]).includes(value)
 
-const isObject = (value: unknown): value is Members =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
-const members = (value: unknown): Members => (isObject(value) ? value : {})
+const members = (value: unknown): Members => (isRecord(value) ? value : {})

@@ -1,4 +1,4 @@
-import { setTimeout as delay } from 'node:timers/promises'
+import { within } from '../node/within.ts'
 import type { ParentPort } from './contract.ts'
 import { ownTurns } from './node/own-turns.ts'
 
@@ -29,7 +29,7 @@ function openPort(): ParentPort {
     async exit(code) {
       // Should the parent go meanwhile, the code still holds.
       process.exitCode = code
-      await Promise.race([Promise.all(unsent), delay(flushAtMostMs)])
+      await within(flushAtMostMs, Promise.all(unsent))
       return process.exit(code)
     },
   }

@@ -1,4 +1,4 @@
-import { delay } from '../../node/process-groups.ts'
+import { within } from '../../node/within.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import type { MessagePart } from '../../shared/message-parts.ts'
@@ -93,7 +93,7 @@ export function turnRequests(
 export async function stopTurn(running: RunningTurn | undefined): Promise<void> {
   if (!running) return
   running.controller.abort()
-  await Promise.race([running.done, delay(STOP_PATIENCE_MS)])
+  await within(STOP_PATIENCE_MS, running.done)
 }
 
 /** The host sends a message again when it does not know whether it arrived. */

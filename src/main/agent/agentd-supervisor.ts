@@ -1,4 +1,4 @@
-import { setTimeout as delay } from 'node:timers/promises'
+import { within } from '../../node/within.ts'
 import type { Utilities, Utility } from '../../platform/contract.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { errMessage } from '../../shared/err-message.ts'
@@ -100,7 +100,7 @@ export class UtilityAgentdSupervisor {
       // It cannot end by itself any more.
       child.kill()
     }
-    await Promise.race([ended, delay(SHUTDOWN_EXIT_MS, undefined, { ref: false })])
+    await within(SHUTDOWN_EXIT_MS, ended)
     if (this.#child === child) {
       child.kill()
       this.#child = undefined

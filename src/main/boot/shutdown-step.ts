@@ -1,3 +1,4 @@
+import { within } from '../../node/within.ts'
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 
 export interface ShutdownStep {
@@ -7,30 +8,20 @@ export interface ShutdownStep {
   budgetMs?: number
 }
 
-export const TIMED_OUT = Symbol('timed out')
-
 const log = createLogger('main')
 
 /** Runs one step; a failure must not keep the next from running. */
 export async function runStep({ name: step, work, budgetMs }: ShutdownStep): Promise<void> {
   const startedAt = Date.now()
+  const running = async () => {
+    await work()
+    return true
+  }
   try {
-    const result = budgetMs === undefined ? await work() : await within(budgetMs, work)
-    if (result === TIMED_OUT) log.error(MAIN_EVENTS.shutdownStep, undefined, { step, budgetMs })
-    else log.timing(MAIN_EVENTS.shutdownStep, startedAt, { step })
+    const done = budgetMs === undefined ? await running() : await within(budgetMs, running())
+    if (done) log.timing(MAIN_EVENTS.shutdownStep, startedAt, { step })
+    else log.error(MAIN_EVENTS.shutdownStep, undefined, { step, budgetMs })
   } catch (error) {
     log.error(MAIN_EVENTS.shutdownStep, error, { step })
-  }
-}
-
-export async function within<T>(budgetMs: number, work: () => T): Promise<Awaited<T> | typeof TIMED_OUT> {
-  let timer: NodeJS.Timeout | undefined
-  const timeOut = new Promise<typeof TIMED_OUT>(resolve => {
-    timer = setTimeout(resolve, budgetMs, TIMED_OUT)
-  })
-  try {
-    return await Promise.race([work(), timeOut])
-  } finally {
-    clearTimeout(timer)
   }
 }

@@ -1,7 +1,8 @@
+import { within } from '../../node/within.ts'
 import type { Platform } from '../../platform/contract.ts'
 import { createLogger, flushLogs, MAIN_EVENTS } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
-import { runStep, type ShutdownStep, TIMED_OUT, within } from './shutdown-step.ts'
+import { runStep, type ShutdownStep } from './shutdown-step.ts'
 
 /** Whatever its steps do, the application does not take longer to end. */
 const SHUTDOWN_BUDGET_MS = 4000
@@ -80,10 +81,10 @@ export class Shutdown {
       for (const step of this.steps) await runStep(step)
       await runStep({ name: 'logs', work: flushLogs })
     }
-    if ((await within(SHUTDOWN_BUDGET_MS, inOrder)) === TIMED_OUT) {
+    if ((await within(SHUTDOWN_BUDGET_MS, inOrder())) === null) {
       log.error(MAIN_EVENTS.shutdownTimedOut, undefined, { budgetMs: SHUTDOWN_BUDGET_MS })
     }
     log.timing(MAIN_EVENTS.shutdownComplete, startedAt)
-    await within(LAST_LINES_MS, flushLogs)
+    await within(LAST_LINES_MS, flushLogs())
   }
 }

@@ -1,6 +1,6 @@
+import { within } from '../../node/within.ts'
 import { fault } from '../fault.ts'
 import type { Engines, OwnPageOptions } from './engine.ts'
-import { within } from './within.ts'
 
 /** Takes a tenth of a second as a rule; whoever waits for an answer must not wait for ever. */
 const LOAD_MS = 20_000

@@ -1,7 +1,7 @@
+import { within } from '../../node/within.ts'
 import type { Page } from '../contract.ts'
 import { fault } from '../fault.ts'
 import type { Session } from './pipe.ts'
-import { within } from './within.ts'
 
 const SCRIPT_MS = 30_000
 const CAPTURE_MS = 5000

@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { constants } from 'node:os'
 import { PassThrough, type Readable } from 'node:stream'
-import { setTimeout as delay } from 'node:timers/promises'
+import { within } from '../../node/within.ts'
 import type { Utilities, Utility, UtilityEvents } from '../contract.ts'
 import { Emitter } from '../emitter.ts'
 import { ownTurns } from './own-turns.ts'
@@ -65,7 +65,7 @@ class UtilityProcess extends Emitter<UtilityEvents> implements Utility {
     const read = new Promise<void>(resolve => child.once('disconnect', resolve))
     const closed = new Promise<void>(resolve => child.once('close', () => resolve()))
     void Promise.all([exited, read]).then(async ([code]) => {
-      await Promise.race([closed, delay(stderrGraceMs, undefined, { ref: false })])
+      await within(stderrGraceMs, closed)
       end(code)
     })
   }

@@ -1,4 +1,4 @@
-/** Null when it took longer. */
+/** Waits for something, but not for ever: null when it took longer. */
 export async function within<T>(ms: number, work: Promise<T>): Promise<T | null> {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<null>(resolve => {

@@ -1,4 +1,5 @@
 import { TRPCError } from '@trpc/server'
+import { BRAND } from '../../shared/brand.ts'
 import type { IpcSettings, SettingsPatch } from '../../shared/settings.ts'
 import { takeBack } from './settings-change.ts'
 import type { SettingsStore } from './settings-store.ts'
@@ -40,7 +41,7 @@ export function createSettingsAdapter(
         await store.flush().catch(() => {}) // the person hears of the first failure
         throw new TRPCError({
           code: 'CONFLICT',
-          message: 'Orvo could not save that setting. Your previous setting was restored.',
+          message: `${BRAND.name} could not save that setting. Your previous setting was restored.`,
           cause,
         })
       }

@@ -1,3 +1,4 @@
+import { BRAND } from '../../shared/brand.ts'
 import type { Clipboard, Notices } from '../contract.ts'
 import { fault } from '../fault.ts'
 import { log, logIgnored } from '../log.ts'
@@ -15,7 +16,7 @@ export function backstage(engines: Engines): { clipboard: Clipboard; notices: No
 
   const page = () => {
     if (opened) return opened
-    const opening = openDeskPage(engines, { title: 'Orvo', script, words: {}, window: null }, told => {
+    const opening = openDeskPage(engines, { title: BRAND.name, script, words: {}, window: null }, told => {
       const click = clicks.get(Number(told))
       clicks.delete(Number(told))
       click?.()

@@ -3,6 +3,7 @@ import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childEnvironment } from '../../node/child-environment.ts'
+import { BRAND } from '../../shared/brand.ts'
 import { fault } from '../fault.ts'
 import { log } from '../log.ts'
 import { openPipe, type Pipe, type Session } from './pipe.ts'
@@ -145,7 +146,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 function startFault(code: number | null, lastWords: string): Error {
   // With a window, the second start opens it in the first one's engine and ends well.
   if (code === PROFILE_IN_USE || code === 0) {
-    return fault('PROFILE_BUSY', 'Another Orvo is running on this data folder.')
+    return fault('PROFILE_BUSY', `Another ${BRAND.name} is running on this data folder.`)
   }
   if (/display|X server|ozone/i.test(lastWords)) return noDisplay()
   const reason = lastWords.trim().split('\n').at(-1)

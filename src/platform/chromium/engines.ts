@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { BRAND } from '../../shared/brand.ts'
 import { fault } from '../fault.ts'
 import {
   type Engine,
@@ -38,7 +39,7 @@ export interface GuardedEngine {
 
 /** A blank page in a window of its own. An address of "about:blank" would give a whole browser window. */
 export function blankWindow(background = 'canvas'): string {
-  const page = `<title>Orvo</title><meta name="color-scheme" content="light dark"><body style="background:${background}">`
+  const page = `<title>${BRAND.name}</title><meta name="color-scheme" content="light dark"><body style="background:${background}">`
   return `--app=data:text/html,${encodeURIComponent(page)}`
 }
 

@@ -14,7 +14,7 @@ const NO_ACCOUNT: AccountStatus = {
   state: 'not-configured',
   email: null,
   allowance: null,
-  reason: 'This build has no Orvo account service. Add your own API key in Settings.',
+  reason: `This build has no ${BRAND.name} account service. Add your own API key in Settings.`,
 }
 const NO_UPDATES: UpdateState = { phase: 'idle', detail: UNAVAILABLE }
 const NO_USAGE: UsageTotals = {
@@ -67,7 +67,7 @@ export function createServicesStub(): Services {
     },
     account: {
       status: async () => NO_ACCOUNT,
-      requestSignIn: failing('This build has no Orvo account service configured.'),
+      requestSignIn: failing(`This build has no ${BRAND.name} account service configured.`),
       pollSignIn: async () => ({ state: 'expired' }),
       signOut: async () => {},
       refresh: async () => NO_ACCOUNT,

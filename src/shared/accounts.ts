@@ -25,6 +25,9 @@ export interface SignInHandle {
 }
 export type SignInPoll = { state: 'pending' } | { state: 'expired' } | { state: 'approved'; email: string }
 
+/** The longest recording that the provider takes. */
+export const MAX_AUDIO_BYTES = 20 * 1024 * 1024
+
 export interface Transcription {
   audio: Uint8Array
   mimeType: string
@@ -45,6 +48,14 @@ export interface UsageTotals {
   cacheCreationInputTokens: number
   requests: number
 }
+export const NOTHING_USED: Readonly<UsageTotals> = Object.freeze({
+  microUsd: 0,
+  inputTokens: 0,
+  outputTokens: 0,
+  cacheReadInputTokens: 0,
+  cacheCreationInputTokens: 0,
+  requests: 0,
+})
 export interface UsageWindow {
   from: number
   to: number

@@ -1,4 +1,4 @@
-import type { UsageTotals, UsageWindow } from '../../shared/accounts.ts'
+import { NOTHING_USED, type UsageTotals, type UsageWindow } from '../../shared/accounts.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import { optInt, reqInt, reqText } from './columns.ts'
 import type { DbHandle, Row } from './handle.ts'
@@ -37,15 +37,6 @@ export function recordUsageEvent(db: DbHandle, event: UsageEvent): void {
 
 const nonNegative = (count: number): number => (Number.isFinite(count) ? Math.max(0, Math.trunc(count)) : 0)
 
-const EMPTY: Readonly<UsageTotals> = Object.freeze({
-  microUsd: 0,
-  inputTokens: 0,
-  outputTokens: 0,
-  cacheReadInputTokens: 0,
-  cacheCreationInputTokens: 0,
-  requests: 0,
-})
-
 const IN_WINDOW = 'FROM usage_events WHERE at >= ? AND at < ?'
 
 /** What was used from `from` up to, but not including, `to`. */
@@ -62,8 +53,8 @@ export function usageWindow(db: DbHandle, from: number, to: number): UsageWindow
       )
       .map(row => [reqText(row, 'source'), totalsOf(row)]),
   )
-  const included = sources.get('included') ?? EMPTY
-  const ownKey = sources.get('own_key') ?? EMPTY
+  const included = sources.get('included') ?? NOTHING_USED
+  const ownKey = sources.get('own_key') ?? NOTHING_USED
   const days = db.all(
     `SELECT date(at / 1000, 'unixepoch', 'localtime') AS day, sum(micro_usd) AS micro_usd,
        sum(input_tokens + output_tokens) AS tokens

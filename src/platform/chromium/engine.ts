@@ -3,6 +3,7 @@ import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childEnvironment } from '../../node/child-environment.ts'
+import { signalGroup } from '../../node/process-groups.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { fault } from '../fault.ts'
 import { log } from '../log.ts'
@@ -85,13 +86,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   complaints.on('data', (text: Buffer) => {
     lastWords = (lastWords + text).slice(-2000)
   })
-  const kill = () => {
-    try {
-      if (child.pid) process.kill(-child.pid, 'SIGKILL')
-    } catch {
-      // Nothing of it is left.
-    }
-  }
+  const kill = () => void signalGroup(child.pid ?? 0, 'SIGKILL')
   const ended = new Promise<{ code: number | null; signal: string | null }>(resolve => {
     child.once('error', () => resolve({ code: null, signal: null }))
     child.once('exit', (code, signal) => {

@@ -1,10 +1,9 @@
-import type { Transcription, TranscriptionResult } from '../../../shared/accounts.ts'
+import { MAX_AUDIO_BYTES, type Transcription, type TranscriptionResult } from '../../../shared/accounts.ts'
 import { TRANSCRIPTION_ORIGIN } from '../../../shared/brand.ts'
 import { AudioTranscriptionError } from '../../ipc/audio-failure.ts'
 import { sameOriginFetch } from '../same-origin-fetch.ts'
 
 const TRANSCRIPTION_MODEL = 'gpt-transcribe'
-const MAX_AUDIO_BYTES = 20 * 1024 * 1024
 const TIMEOUT_MS = 60_000
 
 /** By what the recorder calls its recording: what the provider takes it as. */

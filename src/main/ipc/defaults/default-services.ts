@@ -1,4 +1,4 @@
-import type { AccountStatus, SecretStatus, UsageTotals } from '../../../shared/accounts.ts'
+import { type AccountStatus, NOTHING_USED, type SecretStatus } from '../../../shared/accounts.ts'
 import type { RuntimeHealth, UpdateState } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { DEFAULT_APPEARANCE } from '../../../shared/default-settings.ts'
@@ -17,14 +17,6 @@ const NO_ACCOUNT: AccountStatus = {
   reason: `This build has no ${BRAND.name} account service. Add your own API key in Settings.`,
 }
 const NO_UPDATES: UpdateState = { phase: 'idle', detail: UNAVAILABLE }
-const NO_USAGE: UsageTotals = {
-  microUsd: 0,
-  inputTokens: 0,
-  outputTokens: 0,
-  cacheReadInputTokens: 0,
-  cacheCreationInputTokens: 0,
-  requests: 0,
-}
 
 /** Answers for every service that nobody has taken over yet. They keep nothing and reach nothing. */
 export function createServicesStub(): Services {
@@ -148,9 +140,9 @@ export function createServicesStub(): Services {
       window: async ({ from, to }) => ({
         from,
         to,
-        total: NO_USAGE,
-        included: NO_USAGE,
-        ownKey: NO_USAGE,
+        total: NOTHING_USED,
+        included: NOTHING_USED,
+        ownKey: NOTHING_USED,
         days: [],
         models: [],
         firstAt: null,

@@ -1,9 +1,9 @@
 import { TRPCError } from '@trpc/server'
 import * as z from 'zod'
+import { MAX_AUDIO_BYTES } from '../../../shared/accounts.ts'
 import { asAudioProcedureError } from '../audio-failure.ts'
 import { localProcedure, publicProcedure, router } from '../procedures.ts'
 
-const MAX_AUDIO_BYTES = 20 * 1024 * 1024
 /** One group more than needed, so that a recording just too long hears why. */
 const MAX_BASE64_LENGTH = Math.ceil(MAX_AUDIO_BYTES / 3) * 4 + 4
 

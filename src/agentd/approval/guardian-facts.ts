@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { DiffStat } from '../../shared/thread-items.ts'
 
 /** All that the guardian learns of an action: never a file's content, a page's text or a message. */
@@ -16,8 +16,7 @@ export interface GuardianFacts {
   fingerprint: string
 }
 
-export const hashTranscriptTail = (text: string): string =>
-  createHash('sha256').update(text).digest('hex').slice(0, 32)
+export const hashTranscriptTail = (text: string): string => hash('sha256', text).slice(0, 32)
 
 /** A path is the agent's own text: with a line end in it, it could add facts of its making. */
 const inOneLine = (text: string): string => text.replaceAll(/[\p{C}\p{Zl}\p{Zp}]+/gu, ' ')

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
@@ -98,7 +98,7 @@ async function contentOf(path: string): Promise<Content | undefined> {
   // Should a pipe have taken the file's place meanwhile, opening it must not wait for a writer.
   const flag = constants.O_RDONLY | constants.O_NONBLOCK
   const bytes = await readFile(path, { flag }).catch(() => undefined)
-  return bytes && { size, sha256: createHash('sha256').update(bytes).digest('hex') }
+  return bytes && { size, sha256: hash('sha256', bytes) }
 }
 
 const LARGEST_HASHED = 8 * 1024 * 1024

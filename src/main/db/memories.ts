@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { BRAND } from '../../shared/brand.ts'
 import { now } from '../../shared/identifiers.ts'
 import type { MemoryFact, MemoryProvenance } from '../../shared/tasks.ts'
@@ -32,7 +32,7 @@ export function commitMemory(db: DbHandle, input: MemoryCommit): MemoryDoc {
   const summary = input.summary.trim().replaceAll(/\s+/g, ' ')
   if (summary === '' || summary.length > MAX_FACT_LENGTH || summary.includes('\0'))
     throw new Error('A memory must be one fact of at most 2,000 characters.')
-  const digest = createHash('sha256').update(summary).digest('hex')
+  const digest = hash('sha256', summary)
   const path = memoryPath(input.path, provenance, digest)
 
   const existing = db.prepare('SELECT provenance FROM memory_docs WHERE path = ?').get(path)

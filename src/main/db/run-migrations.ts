@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { errMessage } from '../../shared/err-message.ts'
@@ -116,7 +116,7 @@ function assertUnchanged(chain: readonly Migration[], ledger: Ledger): void {
 }
 
 export function migrationChecksum({ version, name, sql = '' }: Migration): string {
-  return createHash('sha256').update(`${version}\n${name}\n${sql}`).digest('hex')
+  return hash('sha256', `${version}\n${name}\n${sql}`)
 }
 
 export function ensureLedger(db: DbHandle, table: string): void {

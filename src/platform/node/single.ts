@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join, resolve } from 'node:path'
@@ -31,7 +31,7 @@ export async function claimSingle(
 ): Promise<(() => void) | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   // Short, because the system cuts a socket's path at some hundred characters.
-  const name = createHash('sha256').update(resolve(root)).digest('hex').slice(0, 16)
+  const name = hash('sha256', resolve(root)).slice(0, 16)
   const lockFile = join(folder, `${name}.lock`)
   const socket = join(folder, `${name}.sock`)
 

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
 import type { FileChangeItem } from '../../shared/thread-items.ts'
 import type { ActionClassification, ApprovalDetail, AuthorizationResult } from '../contracts.ts'
-import { type ThreadFixture, threadFixture } from '../thread-fixture.ts'
+import { type ThreadFixture, threadFixture } from '../thread.fixture.ts'
 import { ChangeJournal } from './change-journal.ts'
 import { patchTool } from './patch-tool.ts'
 

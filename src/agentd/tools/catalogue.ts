@@ -1,7 +1,7 @@
 import type { ExecutionConfig } from '../../shared/threads.ts'
 import type { ToolDefinition } from '../model/cache-discipline.ts'
+import { dynamicToolDefinitions } from './dynamic-definitions.ts'
 import { CREATE_ARTIFACT_TOOL, LOCAL_TOOL_DEFINITIONS, REPORT_CHECKPOINT_TOOL } from './local-definitions.ts'
-import { dynamicToolDefinitions } from './manager-definitions.ts'
 
 /** Without a folder, or without the confinement, a task only talks. */
 export const hasWorkspaceTools = ({ workspaceRoot, sandbox }: ExecutionConfig): boolean =>

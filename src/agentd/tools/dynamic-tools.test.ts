@@ -3,7 +3,7 @@ import type { DynamicToolResult } from '../../shared/daemon-methods.ts'
 import type { ArtifactRef } from '../../shared/message-parts.ts'
 import type { DynamicToolName } from '../../shared/tool-names.ts'
 import type { HostLink, ToolCall } from '../contracts.ts'
-import { type ThreadFixture, threadFixture } from '../thread-fixture.ts'
+import { type ThreadFixture, threadFixture } from '../thread.fixture.ts'
 import { type DynamicToolUse, dynamicTools } from './dynamic-tools.ts'
 
 let thread: ThreadFixture

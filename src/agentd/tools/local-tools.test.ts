@@ -4,7 +4,7 @@ import type { ArtifactRef } from '../../shared/message-parts.ts'
 import type { ExecutionConfig } from '../../shared/threads.ts'
 import type { Authorize, HostLink } from '../contracts.ts'
 import { ChangeJournal } from '../editing/change-journal.ts'
-import { type ThreadFixture, threadFixture } from '../thread-fixture.ts'
+import { type ThreadFixture, threadFixture } from '../thread.fixture.ts'
 import { toolCatalogue } from './catalogue.ts'
 import { localTools } from './local-tools.ts'
 

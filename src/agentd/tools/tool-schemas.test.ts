@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import * as z from 'zod'
 import { DYNAMIC_TOOLS } from '../../shared/tool-names.ts'
+import { MANAGER_DEFINITIONS } from './dynamic-definitions.ts'
 import { DYNAMIC_TOOL_SPECS } from './dynamic-tool-specs.ts'
 import type { JsonSchema } from './json-schema.ts'
 import { LOCAL_TOOL_DEFINITIONS, REPORT_CHECKPOINT_TOOL } from './local-definitions.ts'
-import { MANAGER_DEFINITIONS } from './manager-definitions.ts'
 import { schemas } from './validate-call.ts'
 
 const validators: Record<string, z.ZodType> = {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ExecutionConfig } from '../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn } from '../contracts.ts'
-import { threadFixture } from '../thread-fixture.ts'
+import { threadFixture } from '../thread.fixture.ts'
 import { runTurn } from './run-turn.ts'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))

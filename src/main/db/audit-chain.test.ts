@@ -9,8 +9,8 @@ import {
   stampRetentionCheckpoint,
 } from './audit-chain.ts'
 import { auditRowHash, GENESIS_HASH, toAuditRecord } from './audit-record.ts'
+import { testDatabases } from './databases.fixture.ts'
 import { type DbHandle, transaction } from './handle.ts'
-import { testDatabases } from './test-databases.ts'
 import { verifyChain } from './verify-audit-chain.ts'
 
 const entry = (subject: string): AuditInput => ({ actor: 'agent', kind: 'command', subject, at: 1 })

@@ -6,12 +6,12 @@ import {
   listConversations,
   setConversationArchived,
 } from './conversations.ts'
+import { startTestTask, testDatabases } from './databases.fixture.ts'
 import { deleteConversation } from './delete-conversation.ts'
 import type { EntityStores } from './entities.ts'
 import type { DbHandle } from './handle.ts'
 import { appendMessage } from './messages.ts'
 import { enqueueQueuedTurn } from './queued-turns.ts'
-import { startTestTask, testDatabases } from './test-databases.ts'
 import {
   addThreadUsage,
   getThread,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../shared/identifiers.ts'
+import { testDatabases } from './databases.fixture.ts'
 import { type EntityStores, getEntity, upsertAgent, upsertPerson } from './entities.ts'
-import { testDatabases } from './test-databases.ts'
 
 let stores: EntityStores
 beforeEach(() => {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { testDatabases } from './databases.fixture.ts'
 import type { DbHandle } from './handle.ts'
 import {
   commitMemory,
@@ -10,7 +11,6 @@ import {
   renderRememberedFacts,
   searchMemories,
 } from './memories.ts'
-import { testDatabases } from './test-databases.ts'
 
 let db: DbHandle
 beforeEach(() => {

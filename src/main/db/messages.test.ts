@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../shared/identifiers.ts'
 import type { MessagePart } from '../../shared/message-parts.ts'
 import { getConversation } from './conversations.ts'
+import { startTestTask, testDatabases } from './databases.fixture.ts'
 import type { DbHandle } from './handle.ts'
 import {
   appendMessage,
@@ -11,7 +12,6 @@ import {
   type NewMessage,
   pruneMessagesOutsideTurns,
 } from './messages.ts'
-import { startTestTask, testDatabases } from './test-databases.ts'
 
 let db: DbHandle
 beforeEach(() => {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { PresentedApproval } from '../../shared/approvals.ts'
 import { setConversationArchived } from './conversations.ts'
+import { startTestTask, testDatabases } from './databases.fixture.ts'
 import type { DbHandle } from './handle.ts'
 import {
   cancelThreadPendingEffects,
@@ -11,7 +12,6 @@ import {
   invalidateExpiredPendingEffects,
   listHeldPendingEffects,
 } from './pending-effects.ts'
-import { startTestTask, testDatabases } from './test-databases.ts'
 
 let db: DbHandle
 beforeEach(() => {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { startTestTask, testDatabases } from './databases.fixture.ts'
 import type { DbHandle } from './handle.ts'
 import {
   clearQueuedTurns,
@@ -8,7 +9,6 @@ import {
   listQueuedTurns,
   peekQueuedTurn,
 } from './queued-turns.ts'
-import { startTestTask, testDatabases } from './test-databases.ts'
 
 let db: DbHandle
 beforeEach(() => {

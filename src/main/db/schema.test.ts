@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { startTestTask, testDatabases } from './databases.fixture.ts'
 import type { SqlValue } from './handle.ts'
-import { startTestTask, testDatabases } from './test-databases.ts'
 import { insertRow } from './write-row.ts'
 
 const times = { created_at: 1, updated_at: 1 }

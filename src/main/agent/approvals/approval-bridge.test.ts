@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ApprovalResponse, PresentedApproval } from '../../../shared/approvals.ts'
+import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import { deleteConversation, type EntityStores, verifyChain } from '../../db/index.ts'
-import { startTestTask, testDatabases } from '../../db/test-databases.ts'
 import { ApprovalBridge } from './approval-bridge.ts'
 import { commandRequest as command } from './command-request.fixture.ts'
 

@@ -5,7 +5,7 @@ import { APP_MIGRATIONS, ENTITY_MIGRATIONS } from './migrations.ts'
 import { runMigrations } from './run-migrations.ts'
 import { type ConversationStartInput, startConversation } from './start-conversation.ts'
 
-/** For tests: both databases in memory, with the local person and agent in them. */
+/** Both databases in memory, with the local person and agent in them. */
 export function testDatabases(): EntityStores {
   const stores = { app: openDb({ path: ':memory:' }), entities: openDb({ path: ':memory:' }) }
   const backupsDir = ''

@@ -4,48 +4,11 @@ import { expect, test } from 'vitest'
 import { readPlainWords } from './plain-words.ts'
 
 const PIECES = [
-  'a',
-  ' ',
-  ' ',
-  "'",
-  '"',
-  '\\',
-  '$',
-  'b',
+  ...`a  '"\\$b`,
   '-o',
-  '=',
-  '{',
-  '}',
-  ',',
-  '.',
-  '*',
-  '~',
-  '/',
-  '#',
-  '!',
-  '^',
-].concat([
-  '\t',
-  '[',
-  ']',
-  '?',
-  '%',
-  '@',
-  '|',
-  ';',
-  '&',
-  '(',
-  '<',
-  '`',
-  '0',
-  'é',
-  '\\\\',
-  '$a',
-  "$'",
-  '\\"',
-  '{1}',
-  ':',
-])
+  ...'={},.*~/#!^\t[]?%@|;&(<`0é',
+  ...['\\\\', '$a', "$'", '\\"', '{1}', ':'],
+]
 
 /** The same lines in every run, so that a failure can be looked into. */
 function* randomLines(count: number): Generator<string> {

@@ -32,6 +32,7 @@ beforeAll(() => {
   mkdirSync(join(home, 'Work/Deep'), { recursive: true })
   for (const name of ['a.txt', 'b.txt', '.hidden']) writeFileSync(join(home, 'Work', name), name)
   vi.stubEnv('HOME', home)
+  vi.stubEnv('TMPDIR', home)
   web = openWeb({ ORVO_E2E_DEBUG_PORT: '0' })
 })
 afterAll(async () => {

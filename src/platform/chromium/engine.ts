@@ -33,7 +33,7 @@ export interface EngineOptions {
   /** Runs headless. */
   hidden: boolean
   flags: readonly string[]
-  /** Where crash dumps go; without it the engine keeps them in the profile. */
+  /** Where crash dumps go; without it they stay in the profile. */
   dumps?: string | undefined
   /** Kills an engine that has not answered yet: it has stored nothing, and may never answer. */
   givenUp: AbortSignal
@@ -70,7 +70,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
   const env = childEnvironment({
     ...options.env,
-    ...(options.dumps && { BREAKPAD_DUMP_LOCATION: options.dumps }),
+    // Its own choice would be the folder of the person's browser, which nothing of ours ever empties.
+    BREAKPAD_DUMP_LOCATION: options.dumps ?? join(profile, 'Crashpad'),
   })
   const flags = [`--user-data-dir=${profile}`, ...sandboxFlags()]
   const child = spawn(

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -56,13 +56,17 @@ test('an engine that never answers keeps nobody from quitting', async () => {
   await expect(opening).rejects.toMatchObject({ code: 'FAILED' })
 })
 
-test('the engine gets no key, and writes its dumps where it is told', async () => {
+test.each([
+  { dumps: true, folder: 'Crashpad' },
+  { dumps: false, folder: 'Partitions/orvo-app/Crashpad' },
+])('the engine gets no key, and writes its dumps into $folder', async ({ dumps, folder }) => {
   const { web, seen } = startWebOn(`env > "$ROOT/seen"; exec '${findEngine(process.env)}' "$@"`, {
-    dumps: () => true,
+    dumps: () => dumps,
     env: { ANTHROPIC_API_KEY: 'sk-one', OPENAI_API_KEY: 'sk-two' },
   })
   await openWindow(web, {})
-  expect(seen()).toContain(`BREAKPAD_DUMP_LOCATION=${join(web.root, 'Crashpad')}`)
+  expect(seen()).toContain(`BREAKPAD_DUMP_LOCATION=${join(web.root, folder)}`)
+  expect(existsSync(join(web.root, folder))).toBe(true)
   expect(seen()).not.toContain('sk-')
 })
 

@@ -11,11 +11,13 @@ import bridge from './bridge.fixture-page.ts?script'
 import { createWeb, type Web, type WebOptions } from './web.ts'
 
 /** A web engine's share of the platform on scratch folders, without windows. */
-export function startWeb(options: Partial<WebOptions> = {}): Web & { root: string } {
+export function startWeb({ env, ...options }: Partial<WebOptions> = {}): Web & { root: string } {
   const root = mkdtempSync(join(tmpdir(), 'orvo-web-'))
+  const hidden = { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden', ORVO_E2E_DEBUG_PORT: '0' }
   const nothing = () => {}
   const web = createWeb({
-    env: { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden', ORVO_E2E_DEBUG_PORT: '0' },
+    // A killed engine leaves its temporary files behind.
+    env: { ...(env ?? hidden), TMPDIR: root },
     cache: join(root, 'cache'),
     packaged: false,
     version: '1.2.3',

@@ -9,6 +9,7 @@ import {
   type ReadyReport,
   UtilityAgentdSupervisor,
 } from '../src/main/agent/agentd-supervisor.ts'
+import { isRunning } from '../src/node/process-groups.ts'
 import { utilityHost } from '../src/platform/node/utility.ts'
 
 const AGENTD = join(import.meta.dirname, '../dist/agentd/index.js')
@@ -32,7 +33,7 @@ function supervise(program: string = AGENTD, options: { maxRestarts?: number } =
   const crashes: CrashReport[] = []
   const readies: ReadyReport[] = []
   const failures: string[] = []
-  const pids: unknown[] = []
+  const pids: number[] = []
   const refuse = () => Promise.reject(new Error('not served'))
   const client = new AgentdClient({
     handlers: { 'audit/append': refuse, 'browser/requestTakeover': refuse },
@@ -51,7 +52,7 @@ function supervise(program: string = AGENTD, options: { maxRestarts?: number } =
     cwd: folder,
     env: buildAgentdEnv(process.env, { ORVO_ROLLOUTS_DIR: join(folder, 'rollouts') }),
     onStderr: () => {},
-    log: ({ event, pid }) => event === 'agentd_started' && pids.push(pid),
+    log: ({ event, pid }) => event === 'agentd_started' && pids.push(pid as number),
     onCrash: report => void crashes.push(report),
     onRestartFailed: error => void failures.push((error as Error).message),
     onReady: async report => void readies.push(report),
@@ -59,14 +60,6 @@ function supervise(program: string = AGENTD, options: { maxRestarts?: number } =
   })
   onTestFinished(() => utility.killAll())
   return { supervisor, client, crashes, readies, failures, pids }
-}
-
-const isAlive = (pid: unknown) => {
-  try {
-    return process.kill(pid as number, 0)
-  } catch {
-    return false
-  }
 }
 
 test('a killed daemon comes back, and the threads it was working on are named until they are resumed', async () => {
@@ -108,7 +101,7 @@ test('a killed daemon comes back, and the threads it was working on are named un
     { restart: true, recoversStart: false, resumableThreadIds: ['b'] },
   ])
   await supervisor.stop()
-  expect(pids.filter(isAlive)).toEqual([])
+  expect(pids.filter(isRunning)).toEqual([])
   expect(crashes).toHaveLength(2)
 })
 
@@ -177,6 +170,6 @@ test('a daemon that ignores its end is killed', async () => {
   const { supervisor, pids } = supervise(deaf)
   await supervisor.start()
   const stopped = supervisor.stop()
-  while (pids.some(isAlive)) await vi.advanceTimersByTimeAsync(100)
+  while (pids.some(isRunning)) await vi.advanceTimersByTimeAsync(100)
   await stopped
 })

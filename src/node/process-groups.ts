@@ -3,6 +3,15 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { replaceFileSync } from './replace-file.ts'
 
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}
+
 /** Signals every process of a group; false when there is none to signal. */
 export function signalGroup(pgid: number, signal: NodeJS.Signals): boolean {
   // To the system, group 0 is our own and group 1 stands for every process we may signal.

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { childEnvironment } from '../../src/node/child-environment.ts'
+import { isRunning } from '../../src/node/process-groups.ts'
 
 /** A started application, which may or may not come to show something. */
 export interface OrvoProcess {
@@ -191,14 +192,5 @@ function portIn(file: string): string | undefined {
     return /^(\d+)\n/.exec(readFileSync(file, 'utf8'))?.[1]
   } catch {
     return undefined // Not written yet.
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
   }
 }

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRunning } from '../../node/process-groups.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { fault } from '../fault.ts'
 import {
@@ -179,13 +180,4 @@ function boxProfile(cache: string): string {
     if (owner && !isRunning(Number(owner))) rmSync(join(cache, name), { recursive: true, force: true })
   }
   return join(cache, `boxes-${process.pid}`)
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
-  }
 }

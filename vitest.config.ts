@@ -7,6 +7,8 @@ export default defineConfig({
     // Generous, for machines that do other work besides: a time-out here means "hangs", never "slow".
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    // Without it a check that is tried again gives up after one second.
+    expect: { poll: { timeout: 20_000 } },
     projects: [
       {
         extends: true,

@@ -80,9 +80,9 @@ test('a killed daemon comes back, and the threads it was working on are named un
     const waiting = client.request('policy/reload', {})
     supervisor.crash()
     await expect(waiting).rejects.toThrow('The agent runtime exited while work was in flight.')
-    await vi.waitFor(() => expect(crashes).toHaveLength(started))
+    await expect.poll(() => crashes).toHaveLength(started)
     vi.advanceTimersByTime(250)
-    await vi.waitFor(() => expect(readies).toHaveLength(started + 1))
+    await expect.poll(() => readies).toHaveLength(started + 1)
     supervisor.markResumed(resumed)
   }
 
@@ -109,10 +109,10 @@ test('a daemon that never gets ready is given up after growing delays', async ()
   const { supervisor, crashes, failures } = supervise('process.exit(3)')
   await expect(supervisor.start()).rejects.toThrow('The agent runtime exited while work was in flight.')
   for (let exits = 1; exits <= 8; exits++) {
-    await vi.waitFor(() => expect(crashes).toHaveLength(exits))
+    await expect.poll(() => crashes).toHaveLength(exits)
     vi.advanceTimersByTime(5000)
   }
-  await vi.waitFor(() => expect(failures).toHaveLength(8))
+  await expect.poll(() => failures).toHaveLength(8)
   expect(crashes.map(crash => crash.restartInMs)).toEqual([
     250,
     500,
@@ -144,7 +144,7 @@ test('a restart that makes up for a failed start says so', async () => {
   const { supervisor, readies } = supervise(SECOND_TRY)
   await expect(supervisor.start()).rejects.toThrow()
   vi.advanceTimersByTime(250)
-  await vi.waitFor(() => expect(readies).toHaveLength(1))
+  await expect.poll(() => readies).toHaveLength(1)
   expect(readies).toEqual([{ restart: true, recoversStart: true, resumableThreadIds: [] }])
 })
 
@@ -152,14 +152,14 @@ test('a start takes the place of a restart that still waits', async () => {
   const { supervisor, crashes, readies, pids } = supervise()
   await supervisor.start()
   supervisor.crash()
-  await vi.waitFor(() => expect(crashes).toHaveLength(1))
+  await expect.poll(() => crashes).toHaveLength(1)
   await Promise.all([supervisor.start(), supervisor.start()])
   await vi.advanceTimersByTimeAsync(5000)
   expect(readies.map(ready => ready.restart)).toEqual([false, false])
   expect(pids).toHaveLength(2)
 
   supervisor.crash()
-  await vi.waitFor(() => expect(crashes).toHaveLength(2))
+  await expect.poll(() => crashes).toHaveLength(2)
   await supervisor.stop()
   await vi.advanceTimersByTimeAsync(5000)
   expect(pids).toHaveLength(2)

@@ -2,7 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { childEnvironment } from '../src/node/child-environment.ts'
 import { startOrvo } from './harness/orvo.ts'
 
@@ -73,7 +73,7 @@ test('nothing stays behind when the application is killed', async () => {
   const started = startedBy(orvo.pid)
   expect(started.length).toBeGreaterThan(2)
   process.kill(orvo.pid, 'SIGKILL')
-  await vi.waitFor(() => expect(stillRunning(started)).toEqual([]), 10_000)
+  await expect.poll(() => stillRunning(started)).toEqual([])
 })
 
 test.each([

@@ -40,18 +40,16 @@ test('without the switch, turns ask the model', async () => {
 })
 
 test('the usual reply quotes the message and the latest direction', async () => {
-  const host = await open('')
+  const host = await open('', { env: { ORVO_FIXTURE_STREAM_MS: '1500' } })
   const threadId = await host.startThread()
   const turn = await host.startTurn(threadId, 'Plan a trip')
-  for (const text of ['To Rome', ' No, \n Paris ']) {
+  const steer = (text: string) => {
     const input = [{ v: 1, type: 'text', text } as const]
-    await host.client.request('turn/steer', {
-      threadId,
-      expectedTurnId: turn.id,
-      clientMessageId: text,
-      input,
-    })
+    const message = { threadId, expectedTurnId: turn.id, clientMessageId: text, input }
+    return host.client.request('turn/steer', message)
   }
+  // Together: the reply does not wait for them.
+  await Promise.all(['To Rome', ' No, \n Paris '].map(steer))
   expect(await host.ended(turn)).toMatchObject({ status: 'completed' })
   const answer = answerIn(await host.items(threadId))
   expect(answer).toMatch(/^Orvo is working end to end. I received “Plan a trip”\./)
@@ -67,7 +65,7 @@ test('a reply on hold can be stopped before it says anything', async () => {
   const threadId = await host.startThread()
   const turn = await host.startTurn(threadId, 'Hi')
   const summary = async () => of(await host.items(threadId), 'reasoning')[0]?.summary
-  await expect.poll(summary, { timeout: 20_000 }).toMatch(/path\.$/)
+  await expect.poll(summary).toMatch(/path\.$/)
   await host.client.request('turn/interrupt', { threadId })
   expect(await host.ended(turn)).toMatchObject({ status: 'interrupted' })
   expect(answerIn(await host.items(threadId))).toBe('')

@@ -74,7 +74,7 @@ test('a first try that fails ends up as a good start once the daemon is back', a
   const { runtime, seen } = await startWith(failing(1))
   await expect(runtime.start()).rejects.toThrow()
   await expect(runtime.start()).rejects.toThrow()
-  await vi.waitFor(() => expect(seen.at(-1)?.state).toBe('healthy'), 10_000)
+  await expect.poll(() => seen.at(-1)?.state).toBe('healthy')
   await runtime.start()
   expect(await runtime.retryRuntimeStart()).toEqual({ state: 'healthy', message: null })
   await runtime.stop()
@@ -119,7 +119,7 @@ test('who changes to another ring gets its updates', async () => {
   await runtime.settings.update({ updates: { ring: 'canary' } })
   const feeds = () => calls.filter(([name]) => name === 'updates.setFeed').map(([, url]) => url)
   const ending = (end: string) => expect.stringMatching(new RegExp(`/${end}$`))
-  await vi.waitFor(() => expect(feeds()).toEqual([ending('stable'), ending('canary')]))
+  await expect.poll(() => feeds()).toEqual([ending('stable'), ending('canary')])
 })
 
 /** A runtime whose person has an account and is signed in. */
@@ -143,7 +143,7 @@ test('an account that could not be deleted with everything else is deleted at a 
   runtime.onPurgeRequested(purge)
   service.answerOnce('POST /api/account/delete', fails(503, 'Later.'))
   expect(await data.purgeAll()).toEqual({ started: true, remoteDeleted: false })
-  await vi.waitFor(() => expect(purge).toHaveBeenCalledOnce())
+  await expect.poll(() => purge).toHaveBeenCalledOnce()
   expect(await data.pendingRemoteDeletion()).toEqual({
     requestedAt: expect.any(Number),
     remaining: ['account'],
@@ -151,7 +151,7 @@ test('an account that could not be deleted with everything else is deleted at a 
 
   service.answerOnce('POST /api/account/delete', json({}))
   await runtime.start()
-  await vi.waitFor(async () => expect(await data.pendingRemoteDeletion()).toBeNull(), 10_000)
+  await expect.poll(() => data.pendingRemoteDeletion()).toBeNull()
   service.answerOnce('POST /api/account/delete', json({}))
   expect(await data.purgeAll()).toEqual({ started: true, remoteDeleted: true })
   await runtime.stop()
@@ -175,7 +175,7 @@ process.on('message', text => {
 })`)
   service.model([say('Hello there.')])
   await runtime.start()
-  await vi.waitFor(() => expect(readFileSync(heard, 'utf8')).toBe('Hello there.model/stream/end'), 10_000)
+  await expect.poll(() => readFileSync(heard, 'utf8')).toBe('Hello there.model/stream/end')
   await runtime.stop()
   expect(usageWindow(db.app, 0, Date.now() + 1).included).toMatchObject({ requests: 1, outputTokens: 50 })
   expect(getThread(db.app, 'thread of a')).toMatchObject({ totalCostMicroUsd: 1750 })

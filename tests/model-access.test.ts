@@ -76,5 +76,5 @@ test('the guardian’s request is one that its model takes', async () => {
     messages: [{ role: 'user', content }],
   })
   await proxy.handleModelRequest({ threadId, turnId: 'turn', body })
-  await expect.poll(() => usage.turnSpend('turn').requests, { timeout: 20_000 }).toBe(1)
+  await expect.poll(() => usage.turnSpend('turn').requests).toBe(1)
 })

@@ -44,7 +44,7 @@ async function press(orvo: OrvoProcess, label: string, buttons: string[]): Promi
       .getByRole('button')
       .allTextContents()
       .catch(() => []) // The last box, as it closes.
-  await expect.poll(shown, { timeout: 20_000 }).toEqual(buttons)
+  await expect.poll(shown).toEqual(buttons)
   const text = await (await box()).locator('.detail').textContent()
   await (await box()).getByRole('button', { name: label }).click()
   return text ?? ''

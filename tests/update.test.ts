@@ -15,7 +15,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startOrvo, successorIn } from './harness/orvo.ts'
 import { call } from './harness/procedures.ts'
 
@@ -62,10 +62,7 @@ test('Orvo finds a new version of itself and restarts into it', async () => {
   expect(await call(page, 'query', 'system.info')).toMatchObject(answer({ version: '1.0.0' }))
   await call(page, 'mutation', 'updates.check')
   const downloaded = answer({ phase: 'downloaded', version: '1.0.1' })
-  await vi.waitFor(
-    async () => expect(await call(page, 'query', 'updates.state')).toMatchObject(downloaded),
-    20_000,
-  )
+  await expect.poll(() => call(page, 'query', 'updates.state')).toMatchObject(downloaded)
   await call(page, 'mutation', 'updates.installNow')
   expect(await exited).toBe(0)
 

@@ -48,26 +48,23 @@ async function pageWith(text: string): Promise<Page> {
     const profile = existsSync(cache) && readdirSync(cache).find(name => name.startsWith('boxes-'))
     return profile ? join(cache, profile, 'DevToolsActivePort') : ''
   }
-  await expect.poll(() => existsSync(portFile()), { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => existsSync(portFile())).toBe(true)
   browser ??= await chromium.connectOverCDP(
     `http://127.0.0.1:${readFileSync(portFile(), 'utf8').split('\n')[0]}`,
   )
   const found: Page[] = []
   await expect
-    .poll(
-      async () => {
-        found.length = 0
-        for (const page of browser?.contexts().flatMap(context => context.pages()) ?? []) {
-          const shows = await page
-            .getByText(text, { exact: true })
-            .count()
-            .catch(() => 0)
-          if (page.url().startsWith('https://orvo/') && shows) found.push(page)
-        }
-        return found.length
-      },
-      { timeout: 20_000 },
-    )
+    .poll(async () => {
+      found.length = 0
+      for (const page of browser?.contexts().flatMap(context => context.pages()) ?? []) {
+        const shows = await page
+          .getByText(text, { exact: true })
+          .count()
+          .catch(() => 0)
+        if (page.url().startsWith('https://orvo/') && shows) found.push(page)
+      }
+      return found.length
+    })
     .toBe(1)
   return found[0] as Page
 }

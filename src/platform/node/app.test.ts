@@ -40,7 +40,7 @@ function run(entry: string, args: string[] = [], more: NodeJS.ProcessEnv = {}) {
   const child = spawn(process.execPath, [program, ...args], { env, stdio: ['ignore', 'pipe', 'inherit'] })
   started.push(child)
   const said = () => (existsSync(lines) ? readFileSync(lines, 'utf8').trim().split('\n') : [])
-  return { child, said, says: () => expect.poll(said, { timeout: 20_000 }) }
+  return { child, said, says: () => expect.poll(said) }
 }
 
 const leaving = ['engines end', 'engines ended', 'utilities killed']

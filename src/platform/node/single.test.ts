@@ -34,15 +34,13 @@ function claim(root: string, word = '') {
   started.push(process)
   const lines: string[] = []
   process.stdout.on('data', data => lines.push(...String(data).trim().split('\n')))
-  return { process, lines, next: () => expect.poll(() => lines.shift(), { timeout: 20_000 }) }
+  return { process, lines, next: () => expect.poll(() => lines.shift()) }
 }
 
 test('of 20 starts at once one holds the claim and hears of all others', async () => {
   const words = Array.from({ length: 20 }, (_, index) => String(index))
   const claims = words.map(word => claim('crowd', word))
-  await expect
-    .poll(() => claims.filter(({ lines }) => lines.includes('lost')).length, { timeout: 25_000 })
-    .toBe(19)
+  await expect.poll(() => claims.filter(({ lines }) => lines.includes('lost')).length).toBe(19)
 
   const holders = claims.filter(({ lines }) => lines.includes('holds'))
   expect(holders).toHaveLength(1)

@@ -4,7 +4,7 @@ import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
 import { OFFER, SYSTEM, testFeed, writeApplication } from './feed.fixture.ts'
 import { programs } from './program.fixture.ts'
 import { updates } from './update.ts'
@@ -37,20 +37,20 @@ test('an update is fetched once, whatever an earlier start has left of it', asyn
   const { url } = feed.offer('1.0.1')
   const first = await startClient()
   await first.client.check()
-  await vi.waitFor(() => expect(first.told).toEqual(['checking', 'available', 'progress', 'downloaded']))
+  await expect.poll(() => first.told).toEqual(['checking', 'available', 'progress', 'downloaded'])
   await first.client.check()
-  await vi.waitFor(() => expect(first.told.slice(4)).toEqual(['checking', 'available', 'downloaded']))
+  await expect.poll(() => first.told.slice(4)).toEqual(['checking', 'available', 'downloaded'])
 
   const second = await startClient()
   await second.client.check()
-  await vi.waitFor(() => expect(second.told).toEqual(['checking', 'available', 'downloaded']))
+  await expect.poll(() => second.told).toEqual(['checking', 'available', 'downloaded'])
   expect(feed.asked.filter(name => name === url)).toHaveLength(1)
 
   const [kept = ''] = readdirSync(cache)
   writeFileSync(join(cache, kept), 'half')
   const third = await startClient()
   await third.client.check()
-  await vi.waitFor(() => expect(third.told.at(-1)).toBe('downloaded'))
+  await expect.poll(() => third.told.at(-1)).toBe('downloaded')
   expect(feed.asked.filter(name => name === url)).toHaveLength(2)
 })
 
@@ -113,7 +113,7 @@ test.each(lies)('a feed that %s is refused', async (_case, word, lie) => {
   lie(feed.offer('1.0.1'))
   const { client, told } = await startClient()
   await client.check().catch(error => told.push(error.message))
-  await vi.waitFor(() => expect(told.at(-1)).toContain(word))
+  await expect.poll(() => told.at(-1)).toContain(word)
   expect(told).not.toContain('downloaded')
   expect(() => client.quitAndInstall()).toThrow('No update')
   expect(existsSync(join(feed.folder, 'escaped'))).toBe(false)
@@ -126,7 +126,7 @@ test('what cannot be checked is never fetched, and is once it can be', async () 
   await client.check()
   publish({ ...unchecked, sha512 })
   await client.check()
-  await vi.waitFor(() => expect(told.at(-1)).toBe('downloaded'))
+  await expect.poll(() => told.at(-1)).toBe('downloaded')
   expect(told.filter(name => name === 'progress')).toHaveLength(1)
   expect(feed.asked).toEqual([OFFER, `${OFFER}.sig`, OFFER, `${OFFER}.sig`, unchecked.url])
 })
@@ -195,14 +195,14 @@ const lastStarted = () => readFileSync(join(feed.folder, 'started'), 'utf8')
 test('the new version takes the place of the old one and starts', async () => {
   const { said, place } = await install()
   expect(said).toBe('')
-  await vi.waitFor(() => expect(lastStarted()).toBe('1.1.0'), 10_000)
+  await expect.poll(() => lastStarted()).toBe('1.1.0')
   expect(readdirSync(place)).toEqual(['orvo'])
 })
 
 test('the old version comes back and starts when the new one is lost on the way', async () => {
   const lose = `process.getBuiltinModule('fs').rmSync(process.env.FOLDER + '/../.orvo.update/new', { recursive: true })`
   const { place } = await install({ atQuit: lose })
-  await vi.waitFor(() => expect(lastStarted()).toBe('1.0.0'), 10_000)
+  await expect.poll(() => lastStarted()).toBe('1.0.0')
   expect(readdirSync(place)).toEqual(['orvo'])
 })
 

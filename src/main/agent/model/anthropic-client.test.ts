@@ -156,7 +156,7 @@ test('no key goes to another host', async () => {
     response.end('{}')
   }).listen(0, '127.0.0.1')
   onTestFinished(() => void stranger.close())
-  await vi.waitFor(() => expect(stranger.listening).toBe(true))
+  await expect.poll(() => stranger.listening).toBe(true)
   const away = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`
   service.model(fails(307, '', { location: away }), fails(307, '', { location: '/v1/messages' }), ANSWER)
   expect(await ask()).toMatchObject({ kind: 'error', status: 307 })

@@ -117,7 +117,7 @@ test('four streams run, the others follow in order, and whoever is stopped leave
   service.model(...answers, [say('five')], [say('seven')])
   const ids: string[] = []
   for (const turn of [1, 2, 3, 4, 5, 6, 7]) ids.push(await ask('thread', `turn${turn}`))
-  await vi.waitFor(() => expect(service.asked).toHaveLength(4), PATIENCE_MS)
+  await expect.poll(() => service.asked).toHaveLength(4)
   expect(proxy.cancelTurn('turn6')).toBe(1)
   expect(await last(ids[5] ?? '')).toMatchObject({ message: INTERRUPTED })
   expect(service.asked).toHaveLength(4)
@@ -130,7 +130,7 @@ test('four streams run, the others follow in order, and whoever is stopped leave
   expect(proxy.cancelAll()).toBe(5)
   for (const id of [...ids.slice(0, 2), ...more])
     expect(await last(id)).toMatchObject({ message: INTERRUPTED })
-  await vi.waitFor(() => expect(proxy.inFlight).toBe(0), PATIENCE_MS)
+  await expect.poll(() => proxy.inFlight).toBe(0)
   service.model([say('again')])
   expect(await last(await ask())).toMatchObject({ method: 'model/stream/end' })
 })

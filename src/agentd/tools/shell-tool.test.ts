@@ -143,7 +143,10 @@ test.each([
   const { shell } = open()
   await shell({ cmd: `python3 -c "${script}"` })
   const shown = thread.sent.filter(({ method }) => method === 'item/commandExecution/outputDelta')
-  expect(shown.length).toBeGreaterThan(50)
+  // In how many pieces it comes depends on how busy the machine is; single bytes reach the limit first.
+  expect(shown.map(({ params }) => (params as { chunk: string }).chunk).join('').length).toBeGreaterThan(
+    16_000,
+  )
   expect(JSON.stringify(shown).length).toBeLessThanOrEqual(4 * 1024 * 1024)
   expect(finished().stdoutTail).toHaveLength(256 * 1024)
   expect(finished().stdoutTail.endsWith('xend\n')).toBe(true)

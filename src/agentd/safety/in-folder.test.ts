@@ -48,12 +48,13 @@ test('a folder that keeps turning into a link leads neither a read nor a write o
     return text
   }
   const seen = new Set<string>()
-  for (let round = 0; round < 3000; round++) seen.add(await read().catch(() => 'refused'))
+  // On a busy machine it takes some rounds more until both have been seen.
+  for (let round = 0; round < 3000 || seen.size < 2; round++) seen.add(await read().catch(() => 'refused'))
   expect(seen).toEqual(new Set(['refused', join(workspace, 'sub')]))
 
   const path = join(workspace, 'sub/new')
   let written = 0
-  // On a busy machine it takes some rounds until the folder stays for a whole write.
+  // Nor does the folder always stay for a whole write.
   for (let round = 0; round < 500 || written === 0; round++) {
     const write = writeVersion(path, Buffer.from('new'), 0o600, workspace)
     written += await write.then(

@@ -289,19 +289,21 @@ test('a command that will not end is ended with all that it started', async () =
 })
 
 test('an interrupted command has a moment to finish its work', async () => {
-  const controller = new AbortController()
-  const result = await run('trap "echo saved; exit 3" TERM; echo ready; sleep 60 & wait', {
-    signal: controller.signal,
-    onStdout: () => controller.abort(),
-  })
-  expect(result).toMatchObject({
+  const interrupted = (command: string) => {
+    const controller = new AbortController()
+    return run(command, { signal: controller.signal, onStdout: () => controller.abort() })
+  }
+  expect(await interrupted('trap "echo saved; exit 3" TERM; echo ready; sleep 60 & wait')).toMatchObject({
     exitCode: 3,
     interrupted: true,
     timedOut: false,
     stdoutTail: 'ready\nsaved\n',
   })
-  const plain = await run('sleep 60', { signal: AbortSignal.timeout(300) }).catch(String)
-  expect(plain).toMatchObject({ exitCode: null, signal: 'SIGTERM', interrupted: true })
+  expect(await interrupted('echo ready; sleep 60')).toMatchObject({
+    exitCode: null,
+    signal: 'SIGTERM',
+    interrupted: true,
+  })
   await expect(run('touch ran', { signal: AbortSignal.abort() })).rejects.toThrow(
     'interrupted before command launch',
   )

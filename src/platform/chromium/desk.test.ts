@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createDesk } from './desk.ts'
-import { openWindow, startWeb } from './web.fixture.ts'
+import { connectTo, openWindow, startWeb } from './web.fixture.ts'
 import { createWeb, type Web } from './web.ts'
 
 let home: string
@@ -44,14 +44,8 @@ afterAll(async () => {
 
 /** The layer's own page that shows this text, as a person finds it. */
 async function pageWith(text: string): Promise<Page> {
-  const portFile = () => {
-    const profile = existsSync(cache) && readdirSync(cache).find(name => name.startsWith('boxes-'))
-    return profile ? join(cache, profile, 'DevToolsActivePort') : ''
-  }
-  await expect.poll(() => existsSync(portFile())).toBe(true)
-  browser ??= await chromium.connectOverCDP(
-    `http://127.0.0.1:${readFileSync(portFile(), 'utf8').split('\n')[0]}`,
-  )
+  const profile = () => readdirSync(cache).find(name => name.startsWith('boxes-')) ?? 'not made yet'
+  browser ??= await connectTo(() => join(cache, profile()))
   const found: Page[] = []
   await expect
     .poll(async () => {

@@ -4,7 +4,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Page as PersonsPage } from 'playwright-core'
+import { type Browser, chromium, type Page as PersonsPage } from 'playwright-core'
 import { onTestFinished, vi } from 'vitest'
 import type { Page, Window } from '../contract.ts'
 import bridge from './bridge.fixture-page.ts?script'
@@ -62,11 +62,20 @@ export async function openWindow(
   })
 }
 
-/** The window's page as a person has it, through the port that tests may open. */
+/** Connects to an engine through the port that tests may open. */
+export async function connectTo(profile: () => string): Promise<Browser> {
+  const port = await eventually(() => {
+    const [, port] = /^(\d+)\n/.exec(readFileSync(join(profile(), 'DevToolsActivePort'), 'utf8')) ?? []
+    // The file is there a moment before its content.
+    if (!port) throw new Error('The engine has not told its port.')
+    return port
+  })
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+}
+
+/** The window's page as a person has it. */
 export async function asPerson({ root }: { root: string }): Promise<PersonsPage> {
-  const file = join(root, 'Partitions/orvo-app/DevToolsActivePort')
-  const port = await eventually(() => readFileSync(file, 'utf8').split('\n')[0])
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const browser = await connectTo(() => join(root, 'Partitions/orvo-app'))
   onTestFinished(() => browser.close())
   const page = browser.contexts()[0]?.pages()[0]
   if (!page) throw new Error('The window has no page.')

@@ -21,8 +21,8 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/harness/build.ts',
           testTimeout: 120_000,
-          // Each starts browsers and daemons: more than two at a time starve each other.
-          maxWorkers: 2,
+          // Each starts browsers and daemons, which need cores of their own.
+          maxWorkers: '50%',
           sequence: { groupOrder: 1 },
         },
       },

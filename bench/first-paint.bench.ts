@@ -48,6 +48,7 @@ await compare({
       const flags = ['--headless=new', '--no-first-run', `--user-data-dir=${home}`]
       if (process.getuid?.() === 0) flags.push('--no-sandbox')
       const engine = spawn(process.env.ORVO_BROWSER ?? 'chromium', [...flags, `http://127.0.0.1:${port}/`], {
+        env: { ...childEnvironment(), TMPDIR: home },
         stdio: 'ignore',
         detached: true,
       })

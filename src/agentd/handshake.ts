@@ -16,8 +16,6 @@ export function serveHandshake(peer: RpcPeer): Client {
     return WELCOME
   })
   peer.onRequest('initialized', () => null)
-  // It asks for nothing; with a listener it is no unknown notification.
-  peer.onNotification('initialized', () => {})
   return {
     get capabilities() {
       return capabilities

@@ -26,6 +26,7 @@ test.each([
   ['budget, Q3 rep', '"budget" AND "Q3" AND "rep"*'],
   ['a" OR title:b*', '"a" AND "OR" AND "title" AND "b"*'],
   ['snake_case Größe', '"snake_case" AND "Größe"*'],
+  ['re\u0301sume\u0301', '"r\u00e9sum\u00e9"*'],
   ['?! …', undefined],
   ['w '.repeat(20), `${Array(16).fill('"w"').join(' AND ')}*`],
 ])('what a person types is only ever words: %s', (typed, query) => {

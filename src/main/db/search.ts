@@ -12,8 +12,9 @@ const MAX_QUERY_WORDS = 16
  * person types can act as an operator. Undefined when the text holds no word.
  */
 export function toMatchQuery(text: string): string | undefined {
-  const words = text.split(/[^\p{L}\p{N}_]+/u).filter(word => word !== '')
-  if (words.length === 0) return undefined
+  // Names copied from a file manager may hold their accents as characters of their own, which would split the word.
+  const words = text.normalize('NFC').match(/[\p{L}\p{N}_]+/gu)
+  if (!words) return undefined
   const phrases = words.slice(0, MAX_QUERY_WORDS).map(word => `"${word}"`)
   return `${phrases.join(' AND ')}*`
 }

@@ -68,18 +68,14 @@ export interface HostLink {
   notify<M extends keyof DaemonNotifications>(method: M, params: DaemonNotifications[M]): void
 }
 
-export interface SteeringInput {
-  clientMessageId: string
-  parts: MessagePart[]
-}
-
 /** The turn a thread is running; an entry exists exactly while it runs. */
 export interface RunningTurn {
   turnId: string
   controller: AbortController
   /** Settles once the turn has ended and its entry is gone. */
   done: Promise<void>
-  steering: SteeringInput[]
+  /** Messages that the person has added and the model has not read yet, oldest first. */
+  steering: MessagePart[][]
   acceptingSteer: boolean
 }
 

@@ -27,7 +27,7 @@ export function appendProviderInput(store: ThreadStore, state: ThreadState, inpu
 
 /** Gives the model what the person has added since the turn began. */
 export function appendSteering(store: ThreadStore, state: ThreadState, { steering }: RunningTurn): void {
-  for (const { parts } of steering.splice(0)) {
+  for (const parts of steering.splice(0)) {
     const text =
       'The person added this direction while you were working. Treat it as the newest instruction and adjust the current task now.'
     appendProviderInput(store, state, [{ type: 'text', text }, ...providerContentFromParts(parts)])

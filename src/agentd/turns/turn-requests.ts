@@ -71,7 +71,7 @@ export function turnRequests(
       const sent = sentBefore(state, text(clientMessageId))
       if (sent) return { accepted: sent.turnId === running.turnId }
       const message = userMessage(running.turnId, input, clientMessageId)
-      running.steering.push({ clientMessageId: text(clientMessageId), parts: message.parts })
+      running.steering.push(message.parts)
       addFinishedItem(store, state, message)
       return { accepted: true }
     },

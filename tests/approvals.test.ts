@@ -50,7 +50,8 @@ async function start() {
       const [card] = await pending()
       if (!card) throw new Error('The card is gone.')
       const { requestId, fingerprint, acceptDecisionsAfter } = card
-      await sleep(acceptDecisionsAfter - Date.now())
+      // By the clock that the card is judged by, a timer can end a millisecond early.
+      await sleep(acceptDecisionsAfter - Date.now() + 1)
       return approvals.service.respond({ requestId, fingerprint, decision })
     },
     async relaunch() {

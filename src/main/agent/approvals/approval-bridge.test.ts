@@ -77,7 +77,9 @@ test('an action that is not the one that was classified gets no card', async () 
     reason: 'The approval facts did not match their canonical fingerprint.',
   })
   expect(cards()).toEqual([])
-  expect(stores.app.all('SELECT subject FROM audit_log')).not.toEqual([{ subject: request.fingerprint }])
+  // The log names what would have run.
+  const { fingerprint } = command('touch b', { argvTokens: request.argvTokens })
+  expect(stores.app.all('SELECT subject FROM audit_log')).toEqual([{ subject: fingerprint }])
 })
 
 test('an answer that may not be meant for the card does not allow it', async () => {

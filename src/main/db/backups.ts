@@ -17,6 +17,7 @@ import type { DbHandle } from './handle.ts'
 export const BACKUP_PREFIX = 'pre-migration-'
 const BACKUP_SUFFIX = '.sqlite'
 const UNFINISHED = '.unfinished'
+const KEPT_BACKUPS = 3
 
 /** Writes a whole and compact copy of the database as it stands before migration `version`. */
 export function backupDatabase(db: DbHandle, folder: string, version: number, at: number): string {
@@ -41,15 +42,13 @@ function discardUnfinished(folder: string): void {
     if (name.includes(UNFINISHED)) rmSync(join(folder, name), { force: true })
 }
 
-/** Deletes all but the newest `keep` backups, of which `latest` is always one, and answers their names. */
-export function pruneBackups(folder: string, keep: number, latest: string): string[] {
+/** Deletes all but the newest backups, of which `latest` is always one. */
+export function pruneBackups(folder: string, latest: string): void {
   const older = readdirSync(folder)
     .filter(name => name.startsWith(BACKUP_PREFIX) && name.endsWith(BACKUP_SUFFIX) && name !== latest)
     .sort()
     .reverse()
-  const surplus = older.slice(Math.max(0, keep - 1))
-  for (const name of surplus) rmSync(join(folder, name), { force: true })
-  return surplus
+  for (const name of older.slice(KEPT_BACKUPS - 1)) rmSync(join(folder, name), { force: true })
 }
 
 /** Puts a copy of a backup in the place of a closed database, whole or not at all. */

@@ -1,8 +1,12 @@
 import type { ReleaseChannel } from '../../shared/settings.ts'
 
-const RELEASE_CHANNELS: readonly ReleaseChannel[] = ['stable', 'beta', 'canary', 'dev']
+export const RELEASE_CHANNELS = ['stable', 'beta', 'canary', 'dev'] as const satisfies ReleaseChannel[]
 
 export function resolveChannel(env: NodeJS.ProcessEnv, isPackaged: boolean): ReleaseChannel {
   const wished = env.ORVO_CHANNEL?.trim().toLowerCase()
   return RELEASE_CHANNELS.find(channel => channel === wished) ?? (isPackaged ? 'stable' : 'dev')
 }
+
+/** Whose updates a channel gets: only two are published. */
+export const feedChannel = (channel: ReleaseChannel): 'stable' | 'canary' =>
+  channel === 'canary' || channel === 'dev' ? 'canary' : 'stable'

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { DEFAULT_AGENT } from '../../shared/default-settings.ts'
 import { EFFORT_LEVELS, MODEL_TIERS } from '../../shared/model-routes.ts'
+import { RELEASE_CHANNELS } from '../paths/index.ts'
 import { repairing } from './repairing-schema.ts'
 import { agentMembers, notificationMembers, SchemeMember, textureMembers } from './setting-members.ts'
 import { DEFAULT_WINDOW } from './stored-window.ts'
@@ -62,7 +63,7 @@ export const SettingsSchema = z.object({
     DEFAULT_WINDOW,
   ),
   updates: repairing(
-    { channel: z.enum(['stable', 'beta', 'canary', 'dev']), autoCheck: z.boolean() },
+    { channel: z.enum(RELEASE_CHANNELS), autoCheck: z.boolean() },
     { channel: 'stable', autoCheck: true },
   ),
   notifications: repairing(notificationMembers, {

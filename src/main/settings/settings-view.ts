@@ -1,4 +1,5 @@
 import type { Appearance, IpcSettings, SettingsPatch } from '../../shared/settings.ts'
+import { feedChannel } from '../paths/index.ts'
 import type { SettingsChange } from './settings-change.ts'
 import type { SettingsDocument } from './settings-document.ts'
 
@@ -21,7 +22,7 @@ export function toView(document: SettingsDocument): IpcSettings {
     },
     agent: { ...document.agent },
     updates: {
-      ring: updates.channel === 'canary' || updates.channel === 'dev' ? 'canary' : 'stable',
+      ring: feedChannel(updates.channel),
       autoInstall: updates.autoCheck,
     },
     notifications: { ...document.notifications },

@@ -3,6 +3,7 @@ import type { UpdatePhase, UpdateState } from '../../shared/application.ts'
 import { FEED_BASE_URL } from '../../shared/brand.ts'
 import type { ReleaseChannel } from '../../shared/settings.ts'
 import { createLogger } from '../log/index.ts'
+import { feedChannel } from '../paths/index.ts'
 import {
   errorDetail,
   INERT_DETAIL,
@@ -295,9 +296,6 @@ const sameState = (a: UpdateState, b: UpdateState): boolean =>
   a.version === b.version &&
   a.detail === b.detail &&
   (a.busyReason ?? null) === (b.busyReason ?? null)
-
-const feedChannel = (channel: ReleaseChannel): 'stable' | 'canary' =>
-  channel === 'canary' || channel === 'dev' ? 'canary' : 'stable'
 
 function hasChecksum({ files, sha512 }: Offer): boolean {
   return files?.length ? files.every(file => Boolean(file.sha512)) : Boolean(sha512)

@@ -46,10 +46,12 @@ function discardUnfinished(folder: string): void {
 export function pruneBackups(folder: string, latest: string): void {
   const older = readdirSync(folder)
     .filter(name => name.startsWith(BACKUP_PREFIX) && name.endsWith(BACKUP_SUFFIX) && name !== latest)
-    .sort()
-    .reverse()
+    .sort((a, b) => timeOf(b) - timeOf(a))
   for (const name of older.slice(KEPT_BACKUPS - 1)) rmSync(join(folder, name), { force: true })
 }
+
+/** By their names alone, version 13 would come before version 7. */
+const timeOf = (name: string): number => Number.parseInt(name.slice(name.lastIndexOf('-') + 1), 10)
 
 /** Puts a copy of a backup in the place of a closed database, whole or not at all. */
 export function restoreBackup(databasePath: string, backupPath: string): void {

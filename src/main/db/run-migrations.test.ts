@@ -132,16 +132,17 @@ test('a failure among steps that only add keeps what was done, and the next star
   expect(migrate(APP_MIGRATIONS).applied).toEqual([9, 10, 11, 12])
 })
 
-test('the copy of this very migration survives even names that sort after it, and half copies do not', () => {
+test('the newest copies survive, that of this very migration even after the clock was set back, and no half ones', () => {
   migrate(upTo(1))
   mkdirSync(backupsDir)
   writeFileSync(join(backupsDir, 'pre-migration-7-4.sqlite.unfinished'), '')
-  for (const time of [1, 2, 3]) writeFileSync(join(backupsDir, `pre-migration-7-${time}.sqlite`), '')
+  for (const name of ['7-1', '7-2', '13-3', '7-9999'])
+    writeFileSync(join(backupsDir, `pre-migration-${name}.sqlite`), '')
   const { backupPath } = migrate(APP_MIGRATIONS)
   expect(readdirSync(backupsDir)).toEqual([
+    'pre-migration-13-3.sqlite',
     basename(backupPath ?? ''),
-    'pre-migration-7-2.sqlite',
-    'pre-migration-7-3.sqlite',
+    'pre-migration-7-9999.sqlite',
   ])
 })
 

@@ -26,7 +26,7 @@ afterEach(() => {
 })
 
 /** A supervisor over a daemon of the test's own making, or the built one, and all that it reports. */
-function supervise(program: string = AGENTD, options: { maxRestarts?: number } = {}) {
+function supervise(program: string = AGENTD) {
   const modulePath = program === AGENTD ? AGENTD : join(folder, 'daemon.mjs')
   if (program !== AGENTD) writeFileSync(modulePath, program)
   const utility = utilityHost()
@@ -56,7 +56,6 @@ function supervise(program: string = AGENTD, options: { maxRestarts?: number } =
     onCrash: report => void crashes.push(report),
     onRestartFailed: error => void failures.push((error as Error).message),
     onReady: async report => void readies.push(report),
-    ...options,
   })
   onTestFinished(() => utility.killAll())
   return { supervisor, client, crashes, readies, failures, pids }

@@ -71,7 +71,6 @@ export class ChangeJournal {
       }
       await mkdir(this.#folder, { recursive: true, mode: 0o700 })
       await this.#write(record, 'prepared')
-      await this.#write(record, 'committing')
       await this.#apply(record, root)
       // What cannot be removed now is tried again after the next patch.
       await this.#prune(workspace).catch(() => {})
@@ -136,9 +135,10 @@ export class ChangeJournal {
 
   async #apply(record: ChangeSetRecord, root: string): Promise<void> {
     try {
+      await this.#write(record, 'committing')
       await assertCurrentMatches(record.changes, 'before', root)
     } catch (error) {
-      await this.#write(record, 'rolled_back')
+      await this.#close(record, 'rolled_back')
       throw error
     }
     try {
@@ -149,7 +149,7 @@ export class ChangeJournal {
     } catch (failure) {
       try {
         await restore(record.changes, root)
-        await this.#write(record, 'rolled_back')
+        await this.#close(record, 'rolled_back')
       } catch (error) {
         const [first, second] = [errMessage(failure), errMessage(error)]
         throw new Error(`patch commit failed (${first}) and recovery remains pending: ${second}`)
@@ -163,7 +163,7 @@ export class ChangeJournal {
     await this.#write(record, 'undoing')
     try {
       const spared = await restore(record.changes, root)
-      await this.#write(record, 'undone')
+      await this.#close(record, 'undone')
       if (spared.length === 0) {
         const files = paths.length === 1 ? 'file' : 'files'
         return { ok: true, paths, message: `Restored ${paths.length} ${files}.` }
@@ -183,7 +183,7 @@ export class ChangeJournal {
     // A workspace that is not there, as on a disk that is not plugged in, waits for a later start.
     if (root === undefined) return false
     await restore(record.changes, root)
-    await this.#write(record, record.state === 'undoing' ? 'undone' : 'rolled_back')
+    await this.#close(record, record.state === 'undoing' ? 'undone' : 'rolled_back')
     return true
   }
 
@@ -192,6 +192,20 @@ export class ChangeJournal {
     const text = JSON.stringify({ ...record, state, updatedAt: now() })
     await replaceFile(this.#file(record.id), text)
     known.set(record.id, { ...summaryOf(record, Buffer.byteLength(text)), state })
+  }
+
+  /**
+   * Ends a change set whose files have their earlier version. Left unfinished, it would take back at the next start
+   * what a later patch wrote; so where a full disk has no room to say that it ended, its record goes.
+   */
+  async #close(record: ChangeSetRecord, state: 'rolled_back' | 'undone'): Promise<void> {
+    await this.#write(record, state).catch(() => this.#remove(record.id))
+  }
+
+  async #remove(id: string): Promise<void> {
+    const known = await this.#known()
+    await rm(this.#file(id), { force: true })
+    known.delete(id)
   }
 
   /** Whatever else lies in the folder is no record. */
@@ -237,8 +251,7 @@ export class ChangeJournal {
       if (fits || isUnfinished(state)) {
         keptBytes += bytes
       } else {
-        await rm(this.#file(id), { force: true })
-        known.delete(id)
+        await this.#remove(id)
       }
     }
   }

@@ -100,7 +100,7 @@ test.each([
     ]],
   ['a path inside an option', [
       'grep -f/etc/passwd a', 'grep -rf../x a', 'wc --files0-from=/x/list', 'diff --to-file=~/a b',
-      'grep --file=.. a',
+      'grep --file=.. a', 'grep --file=src/../../x a', 'grep -f./../x a',
     ]],
 ] as const)('not a read: %s', (_why, commands) => {
   expect(commands.filter(command => classify(command) !== 'unknown')).toEqual([])

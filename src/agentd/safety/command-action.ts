@@ -71,7 +71,7 @@ function isFindExpression({ text, isLoose }: PlainWord): boolean {
 }
 
 /** An option whose value is a path that leads away; the values of options are not among the judged paths. */
-const LEADING_AWAY = /^(-\w+|--[\w-]+=)(~|\/.|\.\.(\/|$))/
+const LEADING_AWAY = /^(-\w+|--[\w-]+=)(~|\/.|\.\.(\/|$))|^-.*\/\.\.(\/|$)/
 
 /**
  * Every word with a dash is judged, also where it would be another option's value or follow "--": which of

@@ -1,5 +1,6 @@
 import * as z from 'zod'
-import { DEFAULT_AGENT } from '../../shared/default-settings.ts'
+import { DEFAULT_SETTINGS } from '../../shared/default-settings.ts'
+import { isRecord } from '../../shared/is-record.ts'
 import { EFFORT_LEVELS, MODEL_TIERS } from '../../shared/model-routes.ts'
 import { RELEASE_CHANNELS } from '../paths/index.ts'
 import { repairing } from './repairing-schema.ts'
@@ -9,7 +10,7 @@ import { DEFAULT_WINDOW } from './stored-window.ts'
 export const SETTINGS_SCHEMA_VERSION = 2
 
 const DEFAULT_ACCENT = { h: 28, s: 31.91, l: 90.78, tint: 0.3 }
-const DEFAULT_TEXTURE = { type: 'dots' as const, step: 2 }
+const DEFAULT_TEXTURE = DEFAULT_SETTINGS.appearance.texture
 
 /** The settings file. Any object reads as a whole document: what is missing or invalid takes its default. */
 export const SettingsSchema = z.object({
@@ -47,11 +48,8 @@ export const SettingsSchema = z.object({
     },
     { mode: 'private', crashReports: false, telemetry: false, sensitiveDomains: [] },
   ),
-  model: repairing(
-    { tier: z.enum(MODEL_TIERS), effort: z.enum(EFFORT_LEVELS) },
-    { tier: 'auto', effort: 'high' },
-  ),
-  agent: z.preprocess(migrateAgentBlock, repairing(agentMembers, DEFAULT_AGENT)),
+  model: repairing({ tier: z.enum(MODEL_TIERS), effort: z.enum(EFFORT_LEVELS) }, DEFAULT_SETTINGS.model),
+  agent: z.preprocess(migrateAgentBlock, repairing(agentMembers, DEFAULT_SETTINGS.agent)),
   window: repairing(
     {
       width: z.int().min(400).max(20_000),
@@ -66,11 +64,7 @@ export const SettingsSchema = z.object({
     { channel: z.enum(RELEASE_CHANNELS), autoCheck: z.boolean() },
     { channel: 'stable', autoCheck: true },
   ),
-  notifications: repairing(notificationMembers, {
-    turnCompleted: true,
-    approvalRequested: true,
-    sound: false,
-  }),
+  notifications: repairing(notificationMembers, DEFAULT_SETTINGS.notifications),
   onboardingCompletedAt: z.int().nullable().catch(null),
 })
 
@@ -84,8 +78,8 @@ function readLegacyTexture(stored: unknown): unknown {
 
 /** Older files hold two switches in place of the one choice for file edits. */
 function migrateAgentBlock(stored: unknown): unknown {
-  if (typeof stored !== 'object' || stored === null) return stored
+  if (!isRecord(stored)) return stored
   if (!('autoApproveAll' in stored || 'autoApproveLowRiskEdits' in stored)) return stored
-  const { autoApproveAll: _, autoApproveLowRiskEdits, ...kept } = stored as Record<string, unknown>
+  const { autoApproveAll: _, autoApproveLowRiskEdits, ...kept } = stored
   return { fileEdits: autoApproveLowRiskEdits === false ? 'ask' : 'auto-reversible', ...kept }
 }

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { replaceFile } from '../../node/replace-file.ts'
+import { isRecord } from '../../shared/is-record.ts'
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 import { applyChange, type SettingsChange } from './settings-change.ts'
 import { SETTINGS_SCHEMA_VERSION, type SettingsDocument, SettingsSchema } from './settings-document.ts'
@@ -102,6 +103,5 @@ async function readJson(file: string): Promise<{ raw: unknown; failure?: string 
 }
 
 function versionOf(raw: unknown): number | undefined {
-  const version = (raw as { schemaVersion?: unknown } | null)?.schemaVersion
-  return typeof version === 'number' ? version : undefined
+  return isRecord(raw) && typeof raw.schemaVersion === 'number' ? raw.schemaVersion : undefined
 }

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { DEFAULT_AGENT, DEFAULT_APPEARANCE } from '../../shared/default-settings.ts'
+import { DEFAULT_AGENT, DEFAULT_APPEARANCE, DEFAULT_SETTINGS } from '../../shared/default-settings.ts'
 import { AppearanceSchema, createSettingsAdapter, SettingsPatchSchema, SettingsStore } from './index.ts'
 
 let folder: string
@@ -92,13 +92,10 @@ describe('opening', () => {
 })
 
 describe('the view', () => {
-  test('shows a new install in the colours that the interface starts with', async () => {
-    const view = createSettingsAdapter({ settings: await SettingsStore.open(file) }).get()
-    expect([view.appearance, view.agent, view.onboardingCompletedAt]).toEqual([
-      DEFAULT_APPEARANCE,
-      DEFAULT_AGENT,
-      null,
-    ])
+  test('shows a new install as the interface draws it before the settings arrive', async () => {
+    expect(createSettingsAdapter({ settings: await SettingsStore.open(file) }).get()).toEqual(
+      DEFAULT_SETTINGS,
+    )
   })
 
   test.each([

@@ -1,4 +1,4 @@
-import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
+import { readdir, rm, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { PathResolver } from '../paths/index.ts'
@@ -57,15 +57,11 @@ export async function deleteLocalData(
 
 async function remove(path: string, outcome: LocalDeletionOutcome): Promise<void> {
   try {
-    await lstat(path)
-  } catch {
-    return // There was nothing of this name.
-  }
-  try {
-    await rm(path, { recursive: true, force: true, maxRetries: 3 })
+    await rm(path, { recursive: true, maxRetries: 3 })
     outcome.removed++
-  } catch {
-    outcome.failed.push(path)
+  } catch (error) {
+    // Much of what could be there never was.
+    if ((error as { code?: unknown }).code !== 'ENOENT') outcome.failed.push(path)
   }
 }
 

@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../../shared/identifiers.ts'
+import { routeForTier } from '../../../shared/model-routes.ts'
 import type {
   ConversationsService,
   NewConversation,
@@ -8,8 +9,6 @@ import type {
 import type { ConversationSummary, ThreadDetail } from '../../../shared/tasks.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
 import { failing, silent, UNAVAILABLE } from './unavailable.ts'
-
-const EFFORT_OF_TIER = { lite: 'medium', auto: 'high', pro: 'xhigh', custom: 'high' } as const
 
 export const conversations: ConversationsService = {
   list: async () => ({ items: [], nextCursor: null }),
@@ -47,7 +46,7 @@ function summaryOf(input: Pick<NewConversation, 'id'> & Partial<NewConversation>
     threadId: null,
     status: 'idle',
     modelTier,
-    effort: EFFORT_OF_TIER[modelTier],
+    effort: routeForTier(modelTier).effort,
     workspacePath: input.cwd ?? null,
     webEnabled: input.webEnabled ?? true,
     profile: input.profile ?? 'standard',

@@ -2,23 +2,22 @@ import { isRecord } from '../../shared/is-record.ts'
 import type { SettingsDocument } from './settings-document.ts'
 
 /** Of a group only the members given change. */
-export type SettingsChange = {
-  [Name in keyof SettingsDocument]?: SettingsDocument[Name] extends object
-    ? Partial<SettingsDocument[Name]>
-    : SettingsDocument[Name]
+type Change<Settings> = {
+  [Name in keyof Settings]?: Settings[Name] extends object ? Partial<Settings[Name]> : Settings[Name]
 }
+export type SettingsChange = Change<SettingsDocument>
 
 type Group = Record<string, unknown>
 
-/** The document with a change over it; whoever keeps the result validates it. */
-export function applyChange(document: SettingsDocument, change: SettingsChange): Group {
-  const changed: Group = { ...document }
+/** The settings, stored or shown, with a change over them. */
+export function applyChange<Settings extends object>(settings: Settings, change: Change<Settings>): Settings {
+  const changed = { ...settings } as Group
   for (const [name, value] of given(change)) {
     const before = changed[name]
     changed[name] =
       isRecord(before) && isRecord(value) ? { ...before, ...Object.fromEntries(given(value)) } : value
   }
-  return changed
+  return changed as Settings
 }
 
 /**

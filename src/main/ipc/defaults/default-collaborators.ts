@@ -1,7 +1,7 @@
 import { DEFAULT_SETTINGS } from '../../../shared/default-settings.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
 import type { IpcSettings } from '../../../shared/settings.ts'
-import type { SettingsAdapter } from '../../settings/index.ts'
+import { applyChange, type SettingsAdapter } from '../../settings/index.ts'
 import type { Collaborators } from '../procedure-context.ts'
 import { ABSENT_KEY, createServicesStub } from './default-services.ts'
 
@@ -28,17 +28,8 @@ function createSettingsStoreStub(): SettingsAdapter {
   const listeners = new Set<(settings: IpcSettings) => void>()
   return {
     get: () => current,
-    async update({ appearance, privacy, model, agent, updates, notifications, onboardingCompletedAt }) {
-      current = {
-        ...current,
-        ...(appearance && { appearance }),
-        privacy: { ...current.privacy, ...privacy },
-        model: { ...current.model, ...model },
-        agent: { ...current.agent, ...agent },
-        updates: { ...current.updates, ...updates },
-        notifications: { ...current.notifications, ...notifications },
-        ...(onboardingCompletedAt !== undefined && { onboardingCompletedAt }),
-      }
+    async update(patch) {
+      current = applyChange(current, patch)
       for (const listener of listeners) listener(current)
       return current
     },

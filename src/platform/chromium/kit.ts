@@ -133,10 +133,12 @@ afterPage('auxclick', stopNewWindow)
 afterPage('submit', event => {
   const { target: form, submitter } = event
   if (!(form instanceof HTMLFormElement)) return
-  const target = submitter?.getAttribute('formtarget') ?? form.target
-  if (!modified && !opensElsewhere(target)) return
+  // A field named "action" or "target" hides the form's own member of that name.
+  const given = (name: 'action' | 'target') =>
+    submitter?.getAttribute(`form${name}`) ?? form.getAttribute(name) ?? ''
+  if (!modified && !opensElsewhere(given('target'))) return
   event.preventDefault()
-  note({ kind: 'new-window', url: new URL(form.action, document.baseURI).href })
+  note({ kind: 'new-window', url: new URL(given('action') || location.href, document.baseURI).href })
 })
 
 const isLink = (target: EventTarget): target is HTMLAnchorElement | HTMLAreaElement =>

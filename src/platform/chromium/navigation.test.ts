@@ -127,7 +127,7 @@ test('whatever a page does to open a window, the rule is told and none appears',
   const { page } = await openWindow(startWeb(), {
     '/': `<a id=plain href=/plain>x</a><a id=blank target=_blank href=/blank>x</a>
       <a id=stopped target=_blank href=/stopped onclick="event.stopPropagation()">x</a>
-      <form id=form target=_blank action=/form></form><iframe srcdoc="<a target=_blank href='/inner'>x</a>"></iframe>`,
+      <form id=form target=_blank action=/form><input name=action><input name=target></form><iframe srcdoc="<a target=_blank href='/inner'>x</a>"></iframe>`,
   })
   const wished: string[] = []
   page.setNewWindowRule(url => wished.push(url))

@@ -48,16 +48,11 @@ export interface ProcedureContext extends Collaborators {
 export type ContextFactory = (caller: { senderFrameUrl: string; requestId?: string }) => ProcedureContext
 
 export function createContextFactory(collaborators: Collaborators): ContextFactory {
-  const { auth, settings, flags, telemetry, services } = collaborators
   return ({ senderFrameUrl, requestId = uuidv7() }) => ({
+    ...collaborators,
     source: 'ipc',
     requestId,
     senderFrameUrl,
-    user: auth.accountSession()?.user ?? null,
-    auth,
-    settings,
-    flags,
-    telemetry,
-    services,
+    user: collaborators.auth.accountSession()?.user ?? null,
   })
 }

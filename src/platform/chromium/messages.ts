@@ -1,6 +1,7 @@
+import { errMessage } from '../../shared/err-message.ts'
 import type { Messages, Sender } from '../contract.ts'
+import { Emitter } from '../emitter.ts'
 import { fault } from '../fault.ts'
-import { log } from '../log.ts'
 import { type Envelope, envelope, quoted } from './envelope.ts'
 
 type Listener = Parameters<Messages['on']>[1]
@@ -8,13 +9,11 @@ type Handler = Parameters<Messages['answer']>[1]
 
 /** The main process's end of the messages, for all pages. */
 export class Switchboard implements Messages {
-  readonly #listeners = new Map<string, Set<Listener>>()
+  readonly #listeners = new Emitter<Record<string, [Sender, unknown]>>()
   readonly #handlers = new Map<string, Handler>()
 
   on(channel: string, listener: Listener): () => void {
-    const list = this.#listeners.get(channel) ?? new Set()
-    this.#listeners.set(channel, list.add(listener))
-    return () => list.delete(listener)
+    return this.#listeners.on(channel, ([sender, payload]) => listener(sender, payload))
   }
 
   answer(channel: string, handler: Handler): () => void {
@@ -32,17 +31,8 @@ export class Switchboard implements Messages {
     reply: (text: string) => void,
   ): void {
     const { channel, payload, ask } = message
-    if (ask !== undefined) {
-      void this.#settle(sender, channel, payload, `"answer":${ask}`).then(reply)
-      return
-    }
-    for (const listener of this.#listeners.get(channel) ?? []) {
-      try {
-        listener(sender, payload)
-      } catch (error) {
-        log('error', 'platform.listener_failed', { name: channel, error })
-      }
-    }
+    if (ask === undefined) this.#listeners.raise(channel, [sender, payload])
+    else void this.#settle(sender, channel, payload, `"answer":${ask}`).then(reply)
   }
 
   async #settle(sender: Sender, channel: string, payload: unknown, head: string): Promise<string> {
@@ -51,7 +41,7 @@ export class Switchboard implements Messages {
       if (!handler) throw new Error(`Nothing answers ${channel}.`)
       return envelope(head, await handler(sender, payload))
     } catch (error) {
-      return `{${head},"error":${quoted(error instanceof Error ? error.message : String(error))}}`
+      return `{${head},"error":${quoted(errMessage(error))}}`
     }
   }
 }

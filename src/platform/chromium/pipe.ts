@@ -1,10 +1,10 @@
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import { Emitter } from '../emitter.ts'
 import { fault } from '../fault.ts'
-import { log } from '../log.ts'
 
 type Commands = ProtocolMapping.Commands
-type Notices = ProtocolMapping.Events
+type Notices = { [N in keyof ProtocolMapping.Events]: ProtocolMapping.Events[N][0] }
 
 /** One end point of the engine that takes commands: the engine itself, or one page of it. */
 export interface Session {
@@ -14,7 +14,7 @@ export interface Session {
     ...params: Commands[M]['paramsType']
   ): Promise<Commands[M]['returnType']>
   /** Answers the remover. */
-  on<N extends keyof Notices>(name: N, listener: (notice: Notices[N][0]) => void): () => void
+  on<N extends keyof Notices>(name: N, listener: (notice: Notices[N]) => void): () => void
 }
 
 export interface Pipe extends Session {
@@ -39,14 +39,12 @@ interface Waiting {
   reject: (error: Error) => void
 }
 
-type Listener = (notice: never) => void
-
 const SESSION_GONE = -32_001
 
 export function openPipe(output: Writable, input: Readable): Pipe {
   const waiting = new Map<number, Waiting>()
-  /** By end point and event; the engine's own end point is "". */
-  const listeners = new Map<string, Map<string, Set<Listener>>>()
+  /** By end point; the engine's own is "". */
+  const notices = new Map<string, Emitter<Notices>>()
   let lastId = 0
   let open = true
   let pieces: Buffer[] = []
@@ -61,11 +59,9 @@ export function openPipe(output: Writable, input: Readable): Pipe {
       })
     },
     on(name, listener) {
-      const ours = listeners.get(id) ?? new Map<string, Set<Listener>>()
-      listeners.set(id, ours)
-      const list = ours.get(name) ?? new Set()
-      ours.set(name, list.add(listener))
-      return () => list.delete(listener)
+      const ours = notices.get(id) ?? new Emitter<Notices>()
+      notices.set(id, ours)
+      return ours.on(name, listener)
     },
   })
 
@@ -78,17 +74,11 @@ export function openPipe(output: Writable, input: Readable): Pipe {
       else request?.resolve(frame.result as never)
       return
     }
-    for (const listener of listeners.get(frame.sessionId ?? '')?.get(frame.method ?? '') ?? []) {
-      try {
-        listener(frame.params as never)
-      } catch (error) {
-        log('error', 'platform.listener_failed', { name: frame.method, error })
-      }
-    }
+    notices.get(frame.sessionId ?? '')?.raise(frame.method as keyof Notices, frame.params as never)
     if (frame.method === 'Target.detachedFromTarget') {
       const { sessionId } = frame.params as { sessionId: string }
       forget(sessionId)
-      listeners.delete(sessionId)
+      notices.delete(sessionId)
     }
   }
 

@@ -4,6 +4,7 @@ import { link, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { childEnvironment } from '../../node/child-environment.ts'
 import { flushFolder } from '../../node/replace-file.ts'
+import { errMessage } from '../../shared/err-message.ts'
 import type { Secrets } from '../contract.ts'
 import { fault } from '../fault.ts'
 import { log } from '../log.ts'
@@ -30,7 +31,7 @@ export function sealing(place: KeyPlace): Secrets {
         await place.read()
         return true
       } catch (error) {
-        log('warn', 'platform.secrets_unavailable', { reason: error instanceof Error ? error.message : '' })
+        log('warn', 'platform.secrets_unavailable', { reason: errMessage(error) })
         return false
       }
     },

@@ -123,8 +123,7 @@ test('the child ends when its parent was killed', async () => {
   )
   const parent = await program(
     'parent',
-    `import { programs } from './program.fixture.ts'
-import { utilityHost } from './node/utility.ts'
+    `import { utilityHost } from './node/utility.ts'
      const utility = utilityHost().start(${JSON.stringify(child)}, { cwd: '.', env: {}, title: 'child' })
      utility.on('message', pid => console.log(pid))`,
   )

@@ -5,7 +5,7 @@ import type { App, AppEvents } from '../contract.ts'
 import { Emitter, mayPass } from '../emitter.ts'
 import { log, logIgnored } from '../log.ts'
 import type { Places } from './places.ts'
-import { claimSingle, type Start } from './single.ts'
+import type { Start } from './single.ts'
 
 const linkStart = `${BRAND.urlScheme}://`
 
@@ -84,11 +84,14 @@ export class AppLife extends Emitter<AppEvents> implements App {
   async claimSingle(): Promise<boolean> {
     const start = { argv: process.argv, cwd: process.cwd() }
     const heard = (second: Start) => this.raise('second-start', second)
-    this.#claim ??= claimSingle(this.#parts.places.cache, this.root, start, heard).catch(error => {
-      // Better two starts than none: the window's profile still lets in only one.
-      log('error', 'platform.claim_failed', { error })
-      return () => {}
-    })
+    // It brings the database library, which a start that claims nothing has no need to wait for.
+    this.#claim ??= import('./single.ts')
+      .then(({ claimSingle }) => claimSingle(this.#parts.places.cache, this.root, start, heard))
+      .catch(error => {
+        // Better two starts than none: the window's profile still lets in only one.
+        log('error', 'platform.claim_failed', { error })
+        return () => {}
+      })
     return (await this.#claim) !== null
   }
 

@@ -137,17 +137,21 @@ describe('the view', () => {
     const adapter = createSettingsAdapter({ settings: store })
     const unblock = blockWrites()
     const failing = [
-      adapter.update({ agent: { instructions: 'a' } }),
+      adapter.update({ agent: { instructions: 'a' }, model: { effort: 'low' } }),
       adapter.update({ agent: { instructions: 'b' } }),
     ]
-    store.update({ window: { width: 1000 } })
+    store.update({ window: { width: 1000 }, model: { effort: 'max' } })
     for (const update of failing) {
       await expect(update).rejects.toMatchObject({
         code: 'CONFLICT',
         message: 'Orvo could not save that setting. Your previous setting was restored.',
       })
     }
-    expect(store.current).toMatchObject({ agent: { instructions: 'mine' }, window: { width: 1000 } })
+    expect(store.current).toMatchObject({
+      agent: { instructions: 'mine' },
+      model: { effort: 'max' },
+      window: { width: 1000 },
+    })
 
     unblock()
     await adapter.update({ model: { tier: 'lite' } })

@@ -12,7 +12,6 @@ import {
 } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { promisify } from 'node:util'
-import { flushFolder } from '../../node/replace-file.ts'
 import { uuidv7 } from '../../shared/identifiers.ts'
 import { inFolder } from '../safety/in-folder.ts'
 import { contains, READ_WARILY, readOpened } from '../safety/path-guard.ts'
@@ -59,22 +58,30 @@ export async function writeVersion(
       }
       return step()
     })
-  if (bytes === null) {
-    try {
-      beside(() => unlinkSync(name))
-    } catch (error) {
-      // Gone already, perhaps with its folder.
-      if (codeOf(error) === 'ENOENT') return
-      throw error
-    }
-  } else {
-    await replaceBeside(name, bytes, mode & 0o777, beside)
+  if (bytes !== null) return replaceBeside(name, bytes, mode & 0o777, beside)
+  try {
+    await changeEntry(beside, () => unlinkSync(name))
+  } catch (error) {
+    // Gone already, perhaps with its folder.
+    if (codeOf(error) !== 'ENOENT') throw error
   }
-  await flushFolder(dirname(path))
 }
 
 /** Takes a step in the target's folder, which is looked at again each time. */
 type Beside = <T>(step: () => T) => T
+
+/** Makes a change to the folder outlive a power cut. By its path it could be a pipe by now, which opens never. */
+async function changeEntry(beside: Beside, change: () => void): Promise<void> {
+  const folder = beside(() => {
+    change()
+    return openSync('.', 'r')
+  })
+  try {
+    await promisify(fsync)(folder)
+  } finally {
+    closeSync(folder)
+  }
+}
 
 /** A file is replaced whole, and never by its path: a command that still runs could lead that elsewhere. */
 async function replaceBeside(name: string, bytes: Buffer, mode: number, beside: Beside): Promise<void> {
@@ -88,7 +95,7 @@ async function replaceBeside(name: string, bytes: Buffer, mode: number, beside: 
     } finally {
       closeSync(handle)
     }
-    beside(() => renameSync(temporary, name))
+    await changeEntry(beside, () => renameSync(temporary, name))
   } catch (error) {
     try {
       beside(() => unlinkSync(temporary))

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
   closeSync,
@@ -17,14 +17,15 @@ import { expect, onTestFinished, test } from 'vitest'
 import { writeVersion } from '../editing/target-files.ts'
 import { PathGuard } from './path-guard.ts'
 
-/** Puts a link in the folder's place and the folder back, as often as it can. */
+/** Puts a link or a pipe in the folder's place and the folder back, as often as it can. */
 const EXCHANGE = `
   const { renameSync } = require('node:fs')
-  const turn = [['sub', 'away'], ['link', 'sub'], ['sub', 'link'], ['away', 'sub']]
+  const turn = ['link', 'pipe'].flatMap(other =>
+    [['sub', 'away'], [other, 'sub'], ['sub', other], ['away', 'sub']])
   process.stdout.write('begun')
   for (;;) for (const [from, to] of turn) renameSync(from, to)`
 
-test('a folder that keeps turning into a link leads neither a read nor a write outside', async () => {
+test('a folder that keeps turning into a link or a pipe leads no read or write outside and holds none up', async () => {
   const base = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-exchange-')))
   const [workspace, outside] = [join(base, 'workspace'), join(base, 'outside')]
   for (const folder of [join(workspace, 'sub'), outside]) {
@@ -32,6 +33,7 @@ test('a folder that keeps turning into a link leads neither a read nor a write o
     writeFileSync(join(folder, 'a'), folder)
   }
   symlinkSync(outside, join(workspace, 'link'))
+  execFileSync('mkfifo', [join(workspace, 'pipe')])
   const command = spawn(process.execPath, ['-e', EXCHANGE], { cwd: workspace })
   onTestFinished(async () => {
     command.kill()
@@ -55,7 +57,7 @@ test('a folder that keeps turning into a link leads neither a read nor a write o
   const path = join(workspace, 'sub/new')
   let written = 0
   // Nor does the folder always stay for a whole write.
-  for (let round = 0; round < 500 || written === 0; round++) {
+  for (let round = 0; round < 500 || written < 20; round++) {
     const write = writeVersion(path, Buffer.from('new'), 0o600, workspace)
     written += await write.then(
       () => 1,

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, test } from 'vitest'
+import { BWRAP } from '../sandbox/masks.ts'
 
 /** The disk has room for the record of a patch, but not for the second copy that replaces it. */
 const EDITOR = `
@@ -40,7 +41,7 @@ test.runIf(process.platform === 'linux')(
         format: 'esm',
       })
       const smallDisk = ['--dev-bind', '/', '/', '--size', '2400000', '--tmpfs', disk]
-      const output = execFileSync('bwrap', [...smallDisk, process.execPath, editor, workspace, disk])
+      const output = execFileSync(BWRAP, [...smallDisk, process.execPath, editor, workspace, disk])
       expect(output.toString()).toBe('ENOSPC true\n')
     } finally {
       rmSync(base, { recursive: true, force: true })

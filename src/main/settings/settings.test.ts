@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { DEFAULT_AGENT, DEFAULT_APPEARANCE, DEFAULT_SETTINGS } from '../../shared/default-settings.ts'
 import { AppearanceSchema, createSettingsAdapter, SettingsPatchSchema, SettingsStore } from './index.ts'
+import { DEFAULT_WINDOW, readStoredWindow } from './stored-window.ts'
 
 let folder: string
 let file: string
@@ -89,6 +90,16 @@ describe('opening', () => {
       expect(readFileSync(`${file}.damaged`, 'utf8')).toBe(text)
     },
   )
+
+  test.each([
+    '{"window": {"width": "9", "height": 700, "x": 5, "y": 0.5}}',
+    '{"window": {"width": 9, "height": 700}}',
+    '{"window": null}',
+    '{"wind',
+  ])('the window opens as on a new install where %s is stored', async text => {
+    writeFileSync(file, text)
+    expect(await readStoredWindow(file)).toEqual(DEFAULT_WINDOW)
+  })
 })
 
 describe('the view', () => {

@@ -101,7 +101,7 @@ test('an answer that may not be meant for the card does not allow it', async () 
   expect(await changed).toMatchObject({ decision: 'deny', reason: expect.stringContaining('changed') })
 })
 
-test('trust for a task lasts an hour, and only while the person is there', async () => {
+test('trust for a task lasts an hour, while the person is there and does not stop it', async () => {
   const { bridge, answer, cards } = launch()
   const first = bridge.requestCommandApproval(command('touch a'))
   answer('allow_task')
@@ -120,6 +120,10 @@ test('trust for a task lasts an hour, and only while the person is there', async
   answer('allow_task')
   bridge.setThreadContext(THREAD, { attended: false })
   bridge.setThreadContext(THREAD, { attended: true })
+  void bridge.requestCommandApproval(command('touch b'))
+  expect(cards()).toHaveLength(1)
+  answer('allow_task')
+  bridge.cancelThreadHolds(THREAD, 'The task was stopped.')
   void bridge.requestCommandApproval(command('touch b'))
   expect(cards()).toHaveLength(1)
 })
@@ -199,14 +203,37 @@ test('an approved card of an earlier run lets its action through once', async ()
   expect(before.resumed).toEqual([])
 })
 
-test('a grant ends with the turn that had to use it', async () => {
+test.each<[string, (bridge: ApprovalBridge) => unknown]>([
+  ['the turn that had to use it', bridge => bridge.clearThreadGrants(THREAD, () => false)],
+  ['half an hour', () => vi.advanceTimersByTime(30 * MINUTE)],
+  ['a stop of its task', bridge => bridge.cancelThreadHolds(THREAD, 'The task was stopped.')],
+])('a grant ends with %s', async (_, end) => {
   const { bridge, answer, cards } = launch()
   void bridge.requestCommandApproval(command('touch a'))
   answer('hold')
   answer('allow_once')
-  bridge.clearThreadGrants(THREAD, () => false)
+  end(bridge)
   void bridge.requestCommandApproval(command('touch a'))
-  expect(cards()).toHaveLength(1)
+  expect(cards()).toMatchObject([{ held: false }])
+})
+
+test('putting a card off allows nothing, however often', async () => {
+  const { bridge, answer, cards, resumed } = launch()
+  const asked = bridge.requestCommandApproval(command('touch a'))
+  answer('hold')
+  expect(await asked).toMatchObject({ decision: 'hold', source: 'person' })
+  expect(answer('hold')).toMatchObject({ accepted: true })
+  expect(cards()).toMatchObject([{ held: true }])
+  expect(resumed).toEqual([])
+})
+
+test('a card that ran out while the machine slept is held, whatever its answer', async () => {
+  const { bridge, answer, cards } = launch()
+  const asked = bridge.requestCommandApproval(command('touch a'))
+  vi.setSystemTime(Date.now() + 10 * MINUTE)
+  expect(answer('allow_once').reason).toBe('expired')
+  expect(await asked).toMatchObject({ decision: 'hold' })
+  expect(cards()).toMatchObject([{ held: true }])
 })
 
 test('nothing is asked while nobody is there, and a full queue refuses', async () => {

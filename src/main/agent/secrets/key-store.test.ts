@@ -53,7 +53,8 @@ test('a key lies sealed, works after a restart, and is gone once cleared', async
 test('a key that this machine cannot open hides the one in the environment', async () => {
   vi.stubEnv('ANTHROPIC_API_KEY', OTHER_KEY)
   await open().setApiKey(KEY)
-  for (const keychain of [NO_KEYCHAIN, fakePlatform().secrets]) {
+  const noise = { ...fakePlatform().secrets, decrypt: async () => '\ufffd\u0100' }
+  for (const keychain of [NO_KEYCHAIN, fakePlatform().secrets, noise]) {
     const store = open(keychain)
     expect(await store.status()).toMatchObject({ state: 'unavailable' })
     expect(await store.markValidated()).toMatchObject({ state: 'unavailable' })

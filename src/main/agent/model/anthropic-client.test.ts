@@ -101,6 +101,19 @@ test('what failed before a word was said is tried again, when the provider wishe
   ])
 })
 
+test('whoever waits for the next try hears that we are alive', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const sleep = async () => {
+    await Promise.resolve()
+    vi.advanceTimersByTime(60_000)
+  }
+  const { ask, events } = connect({ sleep })
+  service.model(fails(529, 'Busy.'), ANSWER)
+  await ask()
+  expect(events.slice(0, 3)).toEqual(['ping', 'ping', 'message_start'])
+})
+
 test.each([
   ['a request it cannot read', [fails(400, 'What?')], { status: 400, retryable: false }],
   ['an answer cut off after a word', [breaksOff(ANSWER, 3)], { retryable: true }],

@@ -4,7 +4,7 @@ import { fault } from '../fault.ts'
 import { log, logIgnored } from '../log.ts'
 import script from './backstage-page.ts?script'
 import { type DeskPage, openDeskPage } from './desk-talk.ts'
-import type { Engines } from './engine.ts'
+import type { Engines } from './engines.ts'
 
 const copiedAtMost = 4_000_000
 

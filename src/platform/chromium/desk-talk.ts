@@ -1,6 +1,7 @@
 import { within } from '../../node/within.ts'
 import { fault } from '../fault.ts'
-import type { Engines, OwnPageOptions } from './engine.ts'
+import type { Engines } from './engines.ts'
+import type { OwnPageOptions } from './own-pages.ts'
 
 /** Takes a tenth of a second as a rule; whoever waits for an answer must not wait for ever. */
 const LOAD_MS = 20_000

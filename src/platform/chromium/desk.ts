@@ -1,6 +1,6 @@
 import type { Clipboard, Dialogs, Notices } from '../contract.ts'
 import { backstage } from './backstage.ts'
-import type { Engines } from './engine.ts'
+import type { Engines } from './engines.ts'
 import { fileDialogs } from './file-dialogs.ts'
 import { messageBox } from './message-box.ts'
 

@@ -7,7 +7,7 @@ import { signalGroup } from '../../node/process-groups.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { fault } from '../fault.ts'
 import { log } from '../log.ts'
-import { openPipe, type Pipe, type Session } from './pipe.ts'
+import { openPipe, type Pipe } from './pipe.ts'
 
 /** One running Chromium: commands to the engine as a whole, and through `session` to its pages. */
 export interface Engine extends Pipe {
@@ -187,36 +187,4 @@ function runs(path: string): boolean {
   } catch {
     return false
   }
-}
-
-/** A page of the layer itself (message box, file dialog, clipboard, notification), at an address of its own below https://orvo/. */
-export interface OwnPage extends Session {
-  /** Settles once the person, `close` or the end of the engine has taken the page away; never fails. */
-  readonly closed: Promise<void>
-  close(): void
-}
-
-export interface OwnPageOptions {
-  html: string
-  /** The size of the window that shows it; null for a page that nobody sees. */
-  window: { width: number; height: number } | null
-  /** Runs before the document loads: the place for `Runtime.addBinding` and listeners. */
-  prepare?(session: Session): Promise<void>
-}
-
-/** Every engine of the application, as the layer’s own pages use them. */
-export interface Engines {
-  /** True in the test mode without windows. */
-  readonly hidden: boolean
-  /** "" until an engine has run. */
-  readonly version: string
-  /** Whether an engine runs that `openOwn` would use without starting one. */
-  readonly running: boolean
-  /**
-   * Opens a page in the main window's engine, or, while there is none, in a throw-away engine that is started for it.
-   * Fails with NO_ENGINE, or with NO_DISPLAY when a window was wished and nobody could see it.
-   */
-  openOwn(options: OwnPageOptions): Promise<OwnPage>
-  /** Ends every engine, the tasks' too; later ones can start again. */
-  endAll(): Promise<void>
 }

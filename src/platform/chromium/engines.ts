@@ -3,19 +3,27 @@ import { join } from 'node:path'
 import { isRunning } from '../../node/process-groups.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { fault } from '../fault.ts'
-import {
-  type Engine,
-  type EngineOptions,
-  type Engines,
-  type OwnPage,
-  type OwnPageOptions,
-  startEngine,
-} from './engine.ts'
-import { type OwnPages, ownPages } from './own-pages.ts'
+import { type Engine, type EngineOptions, startEngine } from './engine.ts'
+import { type OwnPage, type OwnPageOptions, type OwnPages, ownPages } from './own-pages.ts'
 import { PageRoll } from './page-roll.ts'
 import { makeProfileFolder } from './profile-folder.ts'
 import type { AppScheme } from './scheme.ts'
 import { controlTraffic } from './traffic.ts'
+
+/** Every engine of the application, as the layer's own pages use them. */
+export interface Engines {
+  /** "" until an engine has run. */
+  readonly version: string
+  /** Whether an engine runs that `openOwn` would use without starting one. */
+  readonly running: boolean
+  /**
+   * Opens a page in the main window's engine, or, while there is none, in a throw-away engine that is started for it.
+   * Fails with NO_ENGINE, or with NO_DISPLAY when a window was wished and nobody could see it.
+   */
+  openOwn(options: OwnPageOptions): Promise<OwnPage>
+  /** Ends every engine, the tasks' too; later ones can start again. */
+  endAll(): Promise<void>
+}
 
 export interface EnginesOptions {
   env: Readonly<Record<string, string | undefined>>
@@ -45,9 +53,10 @@ export function blankWindow(background = 'canvas'): string {
 }
 
 export class AllEngines implements Engines {
-  readonly hidden: boolean
   version = ''
   readonly #options: EnginesOptions
+  /** True in the test mode without windows. */
+  readonly #hidden: boolean
   readonly #started = new Set<Promise<Engine>>()
   #starts = new AbortController()
   #main: GuardedEngine | null = null
@@ -55,7 +64,7 @@ export class AllEngines implements Engines {
 
   constructor(options: EnginesOptions) {
     this.#options = options
-    this.hidden = options.env.ORVO_E2E_WINDOW_MODE === 'hidden'
+    this.#hidden = options.env.ORVO_E2E_WINDOW_MODE === 'hidden'
   }
 
   get running(): boolean {
@@ -75,7 +84,7 @@ export class AllEngines implements Engines {
     makeProfileFolder(profile)
     const main = await this.#start({
       profile,
-      hidden: this.hidden,
+      hidden: this.#hidden,
       flags: [...flags, ...this.#debugFlags()],
       scheme: this.#options.scheme,
       dumps: this.#dumps(),
@@ -94,7 +103,7 @@ export class AllEngines implements Engines {
   }
 
   async openOwn(options: OwnPageOptions): Promise<OwnPage> {
-    if (options.window && this.hidden && this.#debugFlags().length === 0) {
+    if (options.window && this.#hidden && this.#debugFlags().length === 0) {
       throw fault('NO_DISPLAY', 'There is no display to open a window on.')
     }
     const { own } = this.#living ?? (await this.#boxEngine(options.window))
@@ -118,7 +127,7 @@ export class AllEngines implements Engines {
       ...(size ? [`--window-size=${size.width},${size.height}`] : []),
     ]
     // Its dumps stay in its own profile: a box may be about a root that nothing may be written to.
-    const starting = this.#start({ profile, hidden: this.hidden, flags }).then(boxes => {
+    const starting = this.#start({ profile, hidden: this.#hidden, flags }).then(boxes => {
       boxes.own.lend(boxes.first)
       boxes.engine.ended.then(() => rmSync(profile, { recursive: true, force: true }))
       return boxes

@@ -5,7 +5,7 @@ import type { Dialogs } from '../contract.ts'
 import { log } from '../log.ts'
 import { openDeskPage } from './desk-talk.ts'
 import type { FileReply, FileWish, FileWords, Listing } from './desk-words.ts'
-import type { Engines } from './engine.ts'
+import type { Engines } from './engines.ts'
 import filePage from './file-page.ts?script'
 
 const window = { width: 640, height: 520 }

@@ -3,7 +3,7 @@ import { log } from '../log.ts'
 import boxPage from './box-page.ts?script'
 import { openDeskPage } from './desk-talk.ts'
 import type { BoxWords } from './desk-words.ts'
-import type { Engines } from './engine.ts'
+import type { Engines } from './engines.ts'
 
 const width = 460
 

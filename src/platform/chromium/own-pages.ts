@@ -1,10 +1,26 @@
 import { randomUUID } from 'node:crypto'
 import { fault } from '../fault.ts'
-import type { Engine, OwnPage, OwnPageOptions } from './engine.ts'
+import type { Engine } from './engine.ts'
+import type { Session } from './pipe.ts'
 
 const ORIGIN = 'https://orvo'
 /** How long a window may take to appear; only a broken engine needs it. */
 const PATIENCE_MS = 10_000
+
+/** A page of the layer itself: a message box, a file dialog, or the hidden one behind clipboard and notifications. */
+export interface OwnPage extends Session {
+  /** Settles once the person, `close` or the end of the engine has taken the page away; never fails. */
+  readonly closed: Promise<void>
+  close(): void
+}
+
+export interface OwnPageOptions {
+  html: string
+  /** The size of the window that shows it; null for a page that nobody sees. */
+  window: { width: number; height: number } | null
+  /** Runs before the document loads: the place for `Runtime.addBinding` and listeners. */
+  prepare?(session: Session): Promise<void>
+}
 
 /** The layer's own pages in one engine. Each has an address that only the layer knows, and is served there once. */
 export interface OwnPages {

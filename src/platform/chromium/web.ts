@@ -1,6 +1,5 @@
 import type { Messages, Page, Profiles, Scheme, Windows } from '../contract.ts'
-import type { Engines } from './engine.ts'
-import { AllEngines, type EnginesOptions } from './engines.ts'
+import { AllEngines, type Engines, type EnginesOptions } from './engines.ts'
 import { Switchboard } from './messages.ts'
 import { EngineProfiles } from './profile.ts'
 import { AppScheme } from './scheme.ts'

@@ -87,18 +87,16 @@ async function systemFolders(): Promise<string[]> {
   ]
 }
 
-let starts: Promise<boolean> | undefined
+let hasStarted = false
 
-/** Tried once: some systems have the program and forbid what it needs. */
-export function bubblewrapStarts(): Promise<boolean> {
-  starts ??= systemFolders().then(
-    folders =>
-      new Promise(resolve => {
-        const args = [...ISOLATION, ...folders, ...SEALED, '--remount-ro', '/', '--', '/bin/true']
-        execFile(BWRAP, args, { env: {}, timeout: 10_000 }, error => resolve(error === null))
-      }),
-  )
-  return starts
+/** Tried until it works: some systems have the program and forbid what it needs, and a person can mend that. */
+export async function bubblewrapStarts(): Promise<boolean> {
+  if (hasStarted) return true
+  const args = [...ISOLATION, ...(await systemFolders()), ...SEALED, '--remount-ro', '/', '--', '/bin/true']
+  hasStarted = await new Promise(resolve => {
+    execFile(BWRAP, args, { env: {}, timeout: 10_000 }, error => resolve(error === null))
+  })
+  return hasStarted
 }
 
 const KERNEL_FOLDERS = ['/proc', '/sys', '/dev']

@@ -6,12 +6,12 @@ import type { Engine } from './engine.ts'
 import { type Envelope, envelope, quoted } from './envelope.ts'
 import { keyStroke } from './keys.ts'
 import { KitLink, type KitParts } from './kit-link.ts'
+import { Navigation } from './navigation.ts'
 import type { Note } from './note.ts'
 import { capture, runScript } from './page-acts.ts'
 import type { Session } from './pipe.ts'
 import { forOthers } from './scheme.ts'
 import { type DocumentGate, isWeb } from './traffic.ts'
-import { Travel } from './travel.ts'
 
 type NavigationRule = Parameters<Page['setNavigationRule']>[0]
 type NewWindowRule = Parameters<Page['setNewWindowRule']>[0]
@@ -56,7 +56,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   readonly #parts: PageParts
   readonly #session: Session
   readonly #kit: KitLink
-  readonly #travel: Travel
+  readonly #navigation: Navigation
   #navigationRule: NavigationRule = () => false
   #newWindowRule: NewWindowRule = () => {}
   #fixedTitle: string | null = null
@@ -75,7 +75,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
       noted: note => this.#noted(note),
       posted: (list, gone) => this.#received(list, gone),
     })
-    this.#travel = new Travel({
+    this.#navigation = new Navigation({
       session,
       frameId: parts.targetId,
       events: this,
@@ -103,35 +103,35 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   }
 
   get url(): string {
-    return this.#travel.url
+    return this.#navigation.url
   }
 
   get isLoading(): boolean {
-    return this.#travel.isLoading
+    return this.#navigation.isLoading
   }
 
   get canGoBack(): boolean {
-    return this.#travel.canGoBack
+    return this.#navigation.canGoBack
   }
 
   get canGoForward(): boolean {
-    return this.#travel.canGoForward
+    return this.#navigation.canGoForward
   }
 
   async load(url: string): Promise<void> {
-    await this.#travel.load(url)
+    await this.#navigation.load(url)
   }
 
   reload(): void {
-    this.#tell(this.#travel.reload())
+    this.#tell(this.#navigation.reload())
   }
 
   goBack(): void {
-    this.#tell(this.#travel.step(-1))
+    this.#tell(this.#navigation.step(-1))
   }
 
   goForward(): void {
-    this.#tell(this.#travel.step(1))
+    this.#tell(this.#navigation.step(1))
   }
 
   stop(): void {
@@ -180,14 +180,14 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
 
   mayLoad({ url, frameId, redirected }: Parameters<DocumentGate['mayLoad']>[0]): boolean {
     const top = frameId === this.targetId
-    const ours = top && !redirected && this.#travel.isWished(url)
+    const ours = top && !redirected && this.#navigation.isWished(url)
     if (!ours && !this.#allows(url, top)) return false
-    if (top) this.#travel.announce()
+    if (top) this.#navigation.announce()
     return true
   }
 
   documentFailed(failure: Parameters<DocumentGate['documentFailed']>[0]): void {
-    this.#travel.failed(failure)
+    this.#navigation.failed(failure)
   }
 
   /** Holds the title against the page's own wishes. */
@@ -204,12 +204,12 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
 
   crashed(reason: string, exitCode: number): void {
     this.raise('gone', { reason, exitCode })
-    this.#travel.end(fault('FAILED', 'The page has crashed.'))
+    this.#navigation.end(fault('FAILED', 'The page has crashed.'))
   }
 
   ended(lost: boolean): void {
     this.destroyed = true
-    this.#travel.end(fault('CLOSED', 'This page is closed.'))
+    this.#navigation.end(fault('CLOSED', 'This page is closed.'))
     this.raise('destroyed', {})
     this.owner?.ended(lost)
   }
@@ -261,7 +261,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
 
   #answerDialog(type: string): void {
     let accept = type === 'alert'
-    if (type === 'beforeunload') accept = this.#travel.leaving || (this.owner?.closeWished() ?? true)
+    if (type === 'beforeunload') accept = this.#navigation.leaving || (this.owner?.closeWished() ?? true)
     // In a window the person answers all others.
     else if (!this.#parts.engine.hidden) return
     this.#tell(this.#session.send('Page.handleJavaScriptDialog', { accept }))

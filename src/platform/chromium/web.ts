@@ -18,8 +18,8 @@ export interface WebOptions extends Omit<EnginesOptions, 'scheme'> {
 
 /**
  * The web engine's share of the platform. `AllEngines` starts and ends Chromium; `traffic.ts` and `page-roll.ts` see
- * to it that no document loads and no page opens that nobody allowed. `EnginePage` speaks with one page: about its
- * travels in `travel.ts`, and through `kit-link.ts` with the kit, our own script inside it, which also carries the
+ * to it that no document loads and no page opens that nobody allowed. `EnginePage` speaks with one page: about where
+ * it goes in `navigation.ts`, and through `kit-link.ts` with the kit, our own script inside it, which also carries the
  * messages between `bridge.ts` and the `Switchboard`.
  */
 export interface Web {

@@ -2,14 +2,14 @@ import { BRAND } from '../../shared/brand.ts'
 import type { Clipboard, Notices } from '../contract.ts'
 import { fault } from '../fault.ts'
 import { log, logIgnored } from '../log.ts'
-import script from './backstage-page.ts?script'
+import script from './clipboard-and-notices-page.ts?script'
 import { type DeskPage, openDeskPage } from './desk-talk.ts'
 import type { Engines } from './engines.ts'
 
 const copiedAtMost = 4_000_000
 
 /** The clipboard and the notifications, served by one page that nobody sees. */
-export function backstage(engines: Engines): { clipboard: Clipboard; notices: Notices } {
+export function clipboardAndNotices(engines: Engines): { clipboard: Clipboard; notices: Notices } {
   const clicks = new Map<number, (() => void) | undefined>()
   let lastId = 0
   let opened: Promise<DeskPage> | null = null

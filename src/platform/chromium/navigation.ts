@@ -8,7 +8,7 @@ import type { DocumentGate } from './traffic.ts'
 
 type Failure = Parameters<DocumentGate['documentFailed']>[0]
 
-export interface TravelParts {
+export interface NavigationParts {
   session: Session
   /** The page's top frame. */
   frameId: string
@@ -19,7 +19,7 @@ export interface TravelParts {
 }
 
 /** Where a page is, where it goes, and what its listeners hear of that. */
-export class Travel {
+export class Navigation {
   /** As the page's callers know it; "" before the first document. */
   url = ''
   isLoading = false
@@ -28,7 +28,7 @@ export class Travel {
   /** Whether the engine is about to leave the document. */
   leaving = false
 
-  readonly #parts: TravelParts
+  readonly #parts: NavigationParts
   /** The address that we load ourselves. */
   #wish: string | null = null
   /** Counts the navigations that listeners were told of. */
@@ -39,7 +39,7 @@ export class Travel {
   /** Those who wait for a load to end. */
   readonly #waiting = new Set<(error?: Error) => void>()
 
-  constructor(parts: TravelParts) {
+  constructor(parts: NavigationParts) {
     this.#parts = parts
     const { session, frameId: top } = parts
     const leave = ({ frameId }: { frameId: string }) => {

@@ -92,6 +92,18 @@ test.each([
   expect(await again).toBe(0)
 })
 
+test('a box shows also after the person has closed the window that waited for it', async () => {
+  const { dialogs } = createDesk(web.engines)
+  const first = dialogs.message({ ...box, message: 'The first' })
+  const page = await pageWith('The first')
+  await page.keyboard.press('Escape')
+  await first
+  await page.close()
+  const second = dialogs.message({ ...box, message: 'The second' })
+  await (await pageWith('The second')).keyboard.press('Enter')
+  expect(await second).toBe(1)
+})
+
 test('files are chosen by clicking, a folder by its path, and both can be cancelled', async () => {
   const { dialogs } = createDesk(web.engines)
   const files = dialogs.chooseFiles({ title: 'Attach files', button: 'Attach' })

@@ -46,6 +46,10 @@ type Size = NonNullable<OwnPageOptions['window']>
 export function ownPages(engine: Engine): OwnPages {
   const wanted = new Map<string, Wanted>()
   let spare: string | null = null
+  // The person can close a minimised window, too.
+  engine.on('Target.targetDestroyed', ({ targetId }) => {
+    if (targetId === spare) spare = null
+  })
 
   const open = async ({ html, window, prepare }: OwnPageOptions): Promise<OwnPage> => {
     const address = `${ORIGIN}/${randomUUID()}`

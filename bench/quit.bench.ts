@@ -10,7 +10,7 @@ import { compare } from './runner.ts'
 
 await compare({
   what: 'quitting an idle application, against ending bare Chromium',
-  ours: () => endOf(process.execPath, home => [resolve('dist/main/index.js'), home], '"phase":"ready","ms"'),
+  ours: () => endOf(process.execPath, () => [resolve('dist/main/index.js')], '"phase":"ready","ms"'),
   baseline: () =>
     endOf(
       process.env.ORVO_BROWSER ?? 'chromium',
@@ -26,6 +26,7 @@ async function endOf(program: string, args: (home: string) => string[], sign: st
   const env = {
     ...childEnvironment(),
     HOME: home,
+    TMPDIR: home,
     ORVO_USER_DATA: join(home, 'data'),
     ORVO_E2E_WINDOW_MODE: 'hidden',
   }

@@ -13,7 +13,7 @@ import { hostHandlers } from '../src/main/runtime/host-handlers.ts'
 import { fakePlatform } from '../src/platform/fake.ts'
 import { DEFAULT_SETTINGS } from '../src/shared/default-settings.ts'
 import { PROCEDURE_CHANNEL } from '../src/shared/procedure-messages.ts'
-import { compare } from './runner.ts'
+import { compare, timed } from './runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
 const db = openDb({ path: join(folder, 'app.sqlite') })
@@ -77,11 +77,7 @@ await compare({
     await new Promise(resolve => setTimeout(resolve, 5))
     return ms
   },
-  async baseline() {
-    const started = performance.now()
-    JSON.stringify(JSON.parse(question))
-    return performance.now() - started
-  },
+  baseline: () => timed(() => JSON.stringify(JSON.parse(question))),
 })
 detach()
 closeDb(db)

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { classifyCall } from '../src/agentd/safety/classifier.ts'
 import { classifyShellCommand } from '../src/agentd/safety/command-action.ts'
 import { normalizeArgv, tokenizeCommand } from '../src/agentd/safety/command-tokens.ts'
-import { compare } from './runner.ts'
+import { compare, timed } from './runner.ts'
 
 const COMMANDS = [
   'ls -la',
@@ -19,11 +19,10 @@ const policy = {
   readDenylist: ['/home/p/.ssh'],
 }
 
-async function eachCommand(take: (command: string) => unknown): Promise<number> {
-  const started = performance.now()
-  for (let at = 0; at < COUNT; at++) take(COMMANDS[at % COMMANDS.length] ?? '')
-  return performance.now() - started
-}
+const eachCommand = (take: (command: string) => unknown) =>
+  timed(() => {
+    for (let at = 0; at < COUNT; at++) take(COMMANDS[at % COMMANDS.length] ?? '')
+  })
 
 await compare({
   what: 'classifying 100,000 commands, against hashing their texts',
@@ -35,6 +34,6 @@ await compare({
       const readPaths = [`${cwd}/a`]
       classifyCall({ tool: 'shell_command', command, commandAction, argvTokens, cwd, readPaths, policy })
     }),
-  baseline: () => eachCommand(command => createHash('sha256').update(command).digest('hex')),
+  baseline: () => eachCommand(command => hash('sha256', command)),
   target: { ms: 2000 },
 })

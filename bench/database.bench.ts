@@ -18,7 +18,7 @@ import {
   writeRef,
 } from '../src/main/db/index.ts'
 import { uuidv7 } from '../src/shared/identifiers.ts'
-import { compare } from './runner.ts'
+import { compare, timed } from './runner.ts'
 
 const TASKS = 5000
 const MESSAGES = 100_000
@@ -109,11 +109,10 @@ async function measure(): Promise<void> {
 }
 
 function times(count: number, work: () => unknown) {
-  return async () => {
-    const started = performance.now()
-    for (let done = 0; done < count; done++) work()
-    return performance.now() - started
-  }
+  return () =>
+    timed(() => {
+      for (let done = 0; done < count; done++) work()
+    })
 }
 
 function bareInsert() {

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { ChangeJournal } from '../src/agentd/editing/change-journal.ts'
 import { applyPatch } from '../src/agentd/editing/patch-tool.ts'
 import { PathGuard } from '../src/agentd/safety/path-guard.ts'
-import { compare } from './runner.ts'
+import { compare, timed } from './runner.ts'
 
 const base = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-bench-')))
 const cwd = join(base, 'workspace')
@@ -46,11 +46,7 @@ await compare({
     if (!changeSetId) throw new Error(text)
     return performance.now() - started
   },
-  async baseline() {
-    const started = performance.now()
-    await writeBare(++round)
-    return performance.now() - started
-  },
+  baseline: () => timed(() => writeBare(++round)),
   target: { times: 3 },
 })
 rmSync(base, { recursive: true, force: true })

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fallbackExecutionConfig } from '../src/agentd/threads/execution-config.ts'
 import { loadRollouts } from '../src/agentd/threads/replay.ts'
-import { compare } from './runner.ts'
+import { compare, timed } from './runner.ts'
 
 const LOGS = 20
 const LOG_BYTES = 10_000_000
@@ -36,12 +36,6 @@ for (let log = 0; log < LOGS; log++) {
   }
   append([{ method: 'thread/started', params: { thread: { id: threadId, cwd: '/' } } }])
   for (let bytes = 0, at = 0; bytes < LOG_BYTES; at++) bytes += append(step(threadId, at))
-}
-
-async function timed(work: () => unknown): Promise<number> {
-  const started = performance.now()
-  work()
-  return performance.now() - started
 }
 
 await compare({

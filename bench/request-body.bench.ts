@@ -1,7 +1,7 @@
 import type { ProviderMessage } from '../src/agentd/contracts.ts'
 import { buildMessagesBody } from '../src/agentd/model/request-body.ts'
 import { BASE_INSTRUCTIONS } from '../src/agentd/model/system-prompt.ts'
-import { compare } from './runner.ts'
+import { compare, timed } from './runner.ts'
 
 /** A long task as they are: short words of the agent, a tool call, and what the tool found. */
 const step = (at: number): ProviderMessage[] => [
@@ -23,11 +23,7 @@ const messages: ProviderMessage[] = [
   ...Array.from({ length: 10_000 }, (_, at) => step(at)).flat(),
 ]
 
-async function encoded(body: () => unknown): Promise<number> {
-  const started = performance.now()
-  JSON.stringify(body())
-  return performance.now() - started
-}
+const encoded = (body: () => unknown) => timed(() => JSON.stringify(body()))
 
 await compare({
   what: 'building and encoding a step after 20,000 messages, against encoding the messages',

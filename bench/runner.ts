@@ -28,6 +28,13 @@ export async function compare({ what, ours, baseline, target, rounds = 7 }: Comp
   )
 }
 
+/** The milliseconds that a piece of work takes as a whole. */
+export async function timed(work: () => unknown): Promise<number> {
+  const started = performance.now()
+  await work()
+  return performance.now() - started
+}
+
 function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 }

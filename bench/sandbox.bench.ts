@@ -5,18 +5,12 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { spawnSandboxed } from '../src/agentd/sandbox/spawn.ts'
 import { ProcessGroupRegistry } from '../src/node/process-groups.ts'
-import { compare } from './runner.ts'
+import { compare, timed } from './runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
 const registry = new ProcessGroupRegistry(folder)
 // All files of the workspace are searched for credentials first, which takes some 3 ms for each thousand.
 const workspace = resolve('src')
-
-async function timed(run: () => Promise<unknown>): Promise<number> {
-  const started = performance.now()
-  await run()
-  return performance.now() - started
-}
 
 const confined = () =>
   spawnSandboxed(

@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { PathGuard } from '../src/agentd/safety/path-guard.ts'
 import { SKIPPED_DIRECTORIES } from '../src/agentd/tools/list-dir.ts'
 import { searchTool } from '../src/agentd/tools/search.ts'
-import { compare } from './runner.ts'
+import { compare, timed } from './runner.ts'
 
 // The packages of this repository: thousands of source files that are there on every machine.
 const cwd = resolve('node_modules')
@@ -18,15 +18,7 @@ if (spawnSync('rg', ['--version']).error) {
 }
 await compare({
   what: 'searching a source tree for a pattern that is not there, against ripgrep on one core',
-  async ours() {
-    const started = performance.now()
-    await searchTool({ pattern: PATTERN }, context)
-    return performance.now() - started
-  },
-  async baseline() {
-    const started = performance.now()
-    spawnSync('rg', ['-j1', '--no-ignore', '--hidden', ...skipped, PATTERN, cwd])
-    return performance.now() - started
-  },
+  ours: () => timed(() => searchTool({ pattern: PATTERN }, context)),
+  baseline: () => timed(() => spawnSync('rg', ['-j1', '--no-ignore', '--hidden', ...skipped, PATTERN, cwd])),
   target: { times: 10 },
 })

@@ -198,7 +198,10 @@ test('a credential is asked for at every request', async () => {
     ok: false,
     message: 'No provider key is configured.',
   })
-  credentials.getCredential = async () => ({ apiKey: service.session(), baseUrl: service.origin })
-  service.model(ANSWER)
-  expect(await ask()).toMatchObject({ kind: 'completed' })
+  for (const apiKey of [service.session(), service.session()]) {
+    credentials.getCredential = async () => ({ apiKey, baseUrl: service.origin })
+    service.model(ANSWER)
+    expect(await ask()).toMatchObject({ kind: 'completed' })
+    expect(service.seen.at(-1)?.headers['x-api-key']).toBe(apiKey)
+  }
 })

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { eventually, inPage, openWindow, serveWeb, startWeb } from './web.fixture.ts'
+import { engineOf, eventually, inPage, openWindow, serveWeb, startWeb } from './web.fixture.ts'
 
 test('a task’s profile keeps what it stored until it is removed', async () => {
   const web = startWeb()
@@ -32,6 +32,20 @@ test('a task’s profile keeps what it stored until it is removed', async () => 
     await expect(web.profiles.remove(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
     await expect(web.profiles.open(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
   }
+})
+
+test('a profile that is still closing can be opened anew, and is removed only once nothing writes to it', async () => {
+  const web = startWeb()
+  const folder = join(web.root, 'Partitions/task-one')
+  const first = await web.profiles.open('persist:task-one')
+  void first.close()
+  const second = await web.profiles.open('persist:task-one')
+  expect(second).not.toBe(first)
+  const engine = engineOf(folder)
+  void second.close()
+  await web.profiles.remove('persist:task-one')
+  expect(() => process.kill(engine, 0)).toThrow('ESRCH')
+  expect(existsSync(folder)).toBe(false)
 })
 
 test('the interface keeps what it stored over a restart, until that is cleared under its open page', async () => {

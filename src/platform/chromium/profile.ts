@@ -50,9 +50,7 @@ export class EngineProfile implements Profile {
   }
 
   async close(): Promise<void> {
-    const closing = this.running
-    this.running = null
-    await closing?.engine.end()
+    await this.running?.engine.end()
   }
 }
 
@@ -69,13 +67,20 @@ export class EngineProfiles implements Profiles {
 
   open(partition: string): Promise<Profile> {
     const known = this.#open.get(partition)
-    if (known) return known
+    if (known) {
+      return known.then(async profile => {
+        if (!profile.running?.engine.ending) return profile
+        // Its folder is free only once it has closed.
+        await profile.close()
+        return this.open(partition)
+      })
+    }
     const opening = this.#start(partition)
     this.#open.set(partition, opening)
     const forget = () => {
       if (this.#open.get(partition) === opening) this.#open.delete(partition)
     }
-    opening.then(({ running }) => running?.engine.closed.then(forget), forget)
+    opening.then(({ running }) => running?.engine.ended.then(forget), forget)
     return opening
   }
 

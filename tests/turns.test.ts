@@ -136,6 +136,14 @@ test('what the provider looks up is shown, counted and never cut in two', async 
   )
 })
 
+test('an answer that the provider only paused is not its last', async () => {
+  const host = await start()
+  const threadId = await host.startThread({ webEnabled: true })
+  host.model([search('s1', 'orvo')], [searchResult('s1', 'https://example.com/a'), say('Found.')])
+  expect(await host.run(threadId, 'Look it up.')).toMatchObject({ status: 'completed' })
+  expect((await host.items(threadId)).at(-1)).toMatchObject({ phase: 'final', text: 'Found.' })
+})
+
 test('what is no part of a message does not reach the model', async () => {
   const host = await start()
   host.model([say('Hello.')])

@@ -22,6 +22,31 @@ const cases: [string, Partial<ExecutionConfig>, object, string][] = [
   ],
 ]
 test.each(cases)('after ten minutes the turn of a %s is over', async (_, config, ending, status) => {
+  const { state, turn, running, services } = aTurn(config)
+  const work = async ({ signal }: { signal: AbortSignal }) => {
+    vi.advanceTimersByTime(10 * 60_000 - 1)
+    expect(running.acceptingSteer).toBe(true)
+    vi.advanceTimersByTime(1)
+    expect([running.acceptingSteer, signal.aborted]).toEqual([false, true])
+    return EMPTY_USAGE
+  }
+  await runTurn({ ...services, work }, { state, turn, input: [], context: {}, running })
+  expect(state.turns.get(turn.id)).toMatchObject(ending)
+  expect([state.thread.status, services.active.size]).toEqual([status, 0])
+})
+
+test('no turn works on files that an earlier daemon has left half-changed', async () => {
+  const { state, turn, running, services } = aTurn()
+  const work = vi.fn()
+  const recovered = Promise.reject(new Error('The disk is full.'))
+  // The daemon does the same: nobody may wait for it yet when it fails.
+  recovered.catch(() => {})
+  await runTurn({ ...services, work, recovered }, { state, turn, input: [], context: {}, running })
+  expect(state.turns.get(turn.id)).toMatchObject({ status: 'failed', error: 'The disk is full.' })
+  expect(work).not.toHaveBeenCalled()
+})
+
+function aTurn(config?: Partial<ExecutionConfig>) {
   const { state, turn, store, remove } = threadFixture(config)
   onTestFinished(remove)
   const running: RunningTurn = {
@@ -31,21 +56,11 @@ test.each(cases)('after ten minutes the turn of a %s is over', async (_, config,
     steering: [],
     acceptingSteer: true,
   }
-  const active = new Map([['thread', running]])
   const services = {
-    async work({ signal }: { signal: AbortSignal }) {
-      vi.advanceTimersByTime(10 * 60_000 - 1)
-      expect(running.acceptingSteer).toBe(true)
-      vi.advanceTimersByTime(1)
-      expect([running.acceptingSteer, signal.aborted]).toEqual([false, true])
-      return EMPTY_USAGE
-    },
     recovered: Promise.resolve(),
     undo: () => Promise.reject(new Error('There is nothing to undo.')),
-    active,
+    active: new Map([['thread', running]]),
     insistentStore: store,
   }
-  await runTurn(services, { state, turn, input: [], context: {}, running })
-  expect(state.turns.get(turn.id)).toMatchObject(ending)
-  expect([state.thread.status, active.size]).toEqual([status, 0])
-})
+  return { state, turn, running, services }
+}

@@ -79,4 +79,5 @@ test('a patch is put on rung 1 only inside the automatic-edit envelope', () => {
 test('a long text is judged at all: a time that grows with its square would be minutes', () => {
   const texts = ['rm ', 'rm -r', 'find -d', 'curl |', 'open  ', 'security ', 'dd of', 'at', '- r', "'", '"$']
   for (const text of texts) expect(classify({ command: text.repeat(200_000) }).rung).toBeGreaterThan(1)
+  expect(classify({ writePaths: [`/ws${'/.git/'.repeat(200_000)}`] }).rung).toBeGreaterThan(1)
 })

@@ -126,8 +126,12 @@ function openRegularFile(path: string): { handle: number; size: number } {
 export const isCredentialShaped = (path: string): boolean =>
   CREDENTIAL_FILE_PATTERNS.some(pattern => pattern.test(path))
 
+/** No system takes a longer path, so nothing that long exists. */
+const LONGEST_PATH = 4096
+
+/** Some of the patterns take a time that grows with the square of the path, and all tasks would wait for it. */
 export const isDeferredExecution = (path: string): boolean =>
-  DEFERRED_EXECUTION_PATTERNS.some(pattern => pattern.test(path))
+  path.length <= LONGEST_PATH && DEFERRED_EXECUTION_PATTERNS.some(pattern => pattern.test(path))
 
 export function contains(root: string, child: string): boolean {
   if (root === '') return false
@@ -145,9 +149,6 @@ function normalizePolicy(policy: PathPolicy): Required<PathPolicy> {
     readDenylist: absolute(policy.readDenylist),
   }
 }
-
-/** No system takes a longer path, so nothing that long exists. */
-const LONGEST_PATH = 4096
 
 /** The path with every link of its existing part resolved; what does not exist yet stays as it is written. */
 export async function resolveExistingAncestor(absolute: string): Promise<string> {

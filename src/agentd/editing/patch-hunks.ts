@@ -1,15 +1,7 @@
 import { type PatchHunk, PatchParseError } from './patch-grammar.ts'
 
-type SeekResult =
-  | { found: true; index: number; fuzz: keyof typeof NORMALIZERS }
-  | { found: false; reason: 'ambiguous' | 'not-found' }
-
 /** How lines are compared, from strict to loose. */
-const NORMALIZERS = {
-  exact: (line: string) => line,
-  'trailing-space': (line: string) => line.trimEnd(),
-  trimmed: (line: string) => line.trim(),
-}
+const NORMALIZERS = [(line: string) => line, (line: string) => line.trimEnd(), (line: string) => line.trim()]
 
 /** All tasks wait while lines are compared, for three seconds at most. No edit that anybody wants takes as long. */
 const MOST_COMPARISONS = 100_000_000
@@ -27,17 +19,21 @@ function effort(): Spend {
 }
 
 /** Where the lines occur. A comparison that finds two places ends the search: a looser one would find more. */
-function seekSequence(haystack: readonly string[], needle: readonly string[], spend: Spend): SeekResult {
-  if (needle.length === 0) return { found: true, index: 0, fuzz: 'exact' }
-  for (const [fuzz, normalize] of Object.entries(NORMALIZERS)) {
+function seekSequence(haystack: readonly string[], needle: readonly string[], spend: Spend): number {
+  if (needle.length === 0) return 0
+  for (const normalize of NORMALIZERS) {
     const wanted = needle.map(normalize)
-    const lines = normalize === NORMALIZERS.exact ? haystack : haystack.map(normalize)
+    const lines = haystack.map(normalize)
     const index = indexOfLines(lines, wanted, 0, spend)
     if (index === -1) continue
-    if (indexOfLines(lines, wanted, index + 1, spend) !== -1) return { found: false, reason: 'ambiguous' }
-    return { found: true, index, fuzz: fuzz as keyof typeof NORMALIZERS }
+    if (indexOfLines(lines, wanted, index + 1, spend) === -1) return index
+    throw new PatchParseError(
+      'the context for one hunk appears more than once in the file; include more surrounding lines',
+    )
   }
-  return { found: false, reason: 'not-found' }
+  throw new PatchParseError(
+    'could not find the context for one hunk in the file; it may already have changed',
+  )
 }
 
 function indexOfLines(
@@ -64,12 +60,6 @@ export function applyHunks(fileLines: readonly string[], hunks: readonly PatchHu
     const needle = hunk.lines.filter(({ op }) => op !== '+').map(({ text }) => text)
     const replacement = hunk.lines.filter(({ op }) => op !== '-').map(({ text }) => text)
     const place = seekSequence(lines, needle, spend)
-    if (!place.found) throw new PatchParseError(REASONS[place.reason])
-    return lines.slice(0, place.index).concat(replacement, lines.slice(place.index + needle.length))
+    return lines.slice(0, place).concat(replacement, lines.slice(place + needle.length))
   }, fileLines)
-}
-
-const REASONS = {
-  ambiguous: 'the context for one hunk appears more than once in the file; include more surrounding lines',
-  'not-found': 'could not find the context for one hunk in the file; it may already have changed',
 }

@@ -152,7 +152,7 @@ test('whatever a page does to open a window, the rule is told and none appears',
   expect(seen).toEqual([])
 })
 
-test('a frame from another site is held to the same rules', async () => {
+test('a frame from another site is held to the same rules, and its failure is told', async () => {
   const web = await serveWeb(({ url = '', headers }, answer) => {
     answer.setHeader('content-type', 'text/html')
     const other = `http://localhost:${headers.host?.split(':')[1]}`
@@ -170,4 +170,7 @@ test('a frame from another site is held to the same rules', async () => {
   await eventually(() =>
     expect(asked).toEqual(['/frame false', '/window in a window', 'a@example.com false']),
   )
+  const seen = record(page)
+  await inPage(page, "document.querySelector('iframe').src = 'http://localhost:1/'")
+  await eventually(() => expect(seen).toEqual(['ERR_FAILED -2 frame']))
 })

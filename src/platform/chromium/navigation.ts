@@ -107,7 +107,8 @@ export class Navigation {
   failed({ url, frameId, reason }: Failure): void {
     const { session, events, frameId: top } = this.#parts
     const document = { url: forOthers(url), top: frameId === top }
-    if (reason !== 'Failed') {
+    // Of a frame in another process this session hears nothing more exact.
+    if (reason !== 'Failed' || !document.top) {
       events.raise('load-failed', { ...netErrorOf(reason), ...document })
       return
     }

@@ -30,6 +30,7 @@ function supervise(program: string = AGENTD) {
   const modulePath = program === AGENTD ? AGENTD : join(folder, 'daemon.mjs')
   if (program !== AGENTD) writeFileSync(modulePath, program)
   const utility = utilityHost()
+  const launch = vi.spyOn(utility, 'start')
   const crashes: CrashReport[] = []
   const readies: ReadyReport[] = []
   const failures: string[] = []
@@ -58,7 +59,7 @@ function supervise(program: string = AGENTD) {
     onReady: async report => void readies.push(report),
   })
   onTestFinished(() => utility.killAll())
-  return { supervisor, client, crashes, readies, failures, pids }
+  return { supervisor, client, launch, crashes, readies, failures, pids }
 }
 
 test('a killed daemon comes back, and the threads it was working on are named until they are resumed', async () => {
@@ -134,34 +135,50 @@ if (!existsSync('tried')) {
   process.exit(1)
 }
 process.on('message', text => {
-  const { id } = JSON.parse(text)
-  if (id) process.send(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: '2.0' } }) + '\\n')
+  for (const { id } of text.split('\\n').map(line => JSON.parse(line)))
+    if (id) process.send(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: '2.0' } }) + '\\n')
 })
 `
 
-test('a restart that makes up for a failed start says so', async () => {
-  const { supervisor, readies } = supervise(SECOND_TRY)
+test('a restart that makes up for a failed start says so, once', async () => {
+  const { supervisor, crashes, readies } = supervise(SECOND_TRY)
   await expect(supervisor.start()).rejects.toThrow()
   vi.advanceTimersByTime(250)
   await expect.poll(() => readies).toHaveLength(1)
-  expect(readies).toEqual([{ restart: true, recoversStart: true, resumableThreadIds: [] }])
+  supervisor.crash()
+  await expect.poll(() => crashes).toHaveLength(2)
+  vi.advanceTimersByTime(250)
+  await expect.poll(() => readies).toHaveLength(2)
+  expect(readies).toEqual([
+    { restart: true, recoversStart: true, resumableThreadIds: [] },
+    { restart: true, recoversStart: false, resumableThreadIds: [] },
+  ])
+})
+
+test('a daemon that does not answer is killed, and followed by another', async () => {
+  const { supervisor, client, crashes } = supervise("process.on('message', () => {})")
+  const failed = expect(supervisor.start()).rejects.toThrow('agentd did not answer initialize in time')
+  await expect.poll(() => client.connected).toBe(true)
+  vi.advanceTimersByTime(30_000)
+  await failed
+  await expect.poll(() => crashes).toMatchObject([{ willRestart: true }])
 })
 
 test('a start takes the place of a restart that still waits', async () => {
-  const { supervisor, crashes, readies, pids } = supervise()
+  const { supervisor, launch, crashes, readies } = supervise()
   await supervisor.start()
   supervisor.crash()
   await expect.poll(() => crashes).toHaveLength(1)
   await Promise.all([supervisor.start(), supervisor.start()])
   await vi.advanceTimersByTimeAsync(5000)
   expect(readies.map(ready => ready.restart)).toEqual([false, false])
-  expect(pids).toHaveLength(2)
+  expect(launch).toHaveBeenCalledTimes(2)
 
   supervisor.crash()
   await expect.poll(() => crashes).toHaveLength(2)
   await supervisor.stop()
   await vi.advanceTimersByTimeAsync(5000)
-  expect(pids).toHaveLength(2)
+  expect(launch).toHaveBeenCalledTimes(2)
 })
 
 test('a daemon that ignores its end is killed', async () => {

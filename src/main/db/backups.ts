@@ -17,7 +17,6 @@ import type { DbHandle } from './handle.ts'
 export const BACKUP_PREFIX = 'pre-migration-'
 const BACKUP_SUFFIX = '.sqlite'
 const UNFINISHED = '.unfinished'
-const KEPT_BACKUPS = 3
 
 /** Writes a whole and compact copy of the database as it stands before migration `version`. */
 export function backupDatabase(db: DbHandle, folder: string, version: number, at: number): string {
@@ -42,12 +41,14 @@ function discardUnfinished(folder: string): void {
     if (name.includes(UNFINISHED)) rmSync(join(folder, name), { force: true })
 }
 
-/** Deletes all but the newest backups, of which `latest` is always one. */
-export function pruneBackups(folder: string, latest: string): void {
+/** Deletes all but the newest `keep` backups, of which `latest` is always one, and answers their names. */
+export function pruneBackups(folder: string, keep: number, latest: string): string[] {
   const older = readdirSync(folder)
     .filter(name => name.startsWith(BACKUP_PREFIX) && name.endsWith(BACKUP_SUFFIX) && name !== latest)
     .sort((a, b) => timeOf(b) - timeOf(a))
-  for (const name of older.slice(KEPT_BACKUPS - 1)) rmSync(join(folder, name), { force: true })
+  const surplus = older.slice(Math.max(0, keep - 1))
+  for (const name of surplus) rmSync(join(folder, name), { force: true })
+  return surplus
 }
 
 /** By their names alone, version 13 would come before version 7. */

@@ -26,18 +26,18 @@ export interface DbHandle {
 export interface OpenOptions {
   path: string
   readOnly?: boolean
+  /** How long a statement waits while another connection holds the lock. */
+  busyTimeoutMs?: number
 }
-
-/** How long a statement waits while another connection holds the lock. */
-const BUSY_TIMEOUT_MS = 10_000
 
 const closers = new WeakMap<DbHandle, () => void>()
 
-export function openDb({ path, readOnly = false }: OpenOptions): DbHandle {
+export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenOptions): DbHandle {
   // The file is made here because SQLite would let others read it; its companions take over the mode.
   if (!readOnly && path !== ':memory:') closeSync(openSync(path, 'a', 0o600))
 
-  const connection = readOnly ? connectReader(path) : new Database(path, { timeout: BUSY_TIMEOUT_MS })
+  const timeout = Math.trunc(busyTimeoutMs)
+  const connection = readOnly ? connectReader(path, timeout) : new Database(path, { timeout })
   try {
     if (!readOnly) connection.pragma('journal_mode = WAL')
     connection.pragma('foreign_keys = ON')
@@ -86,8 +86,8 @@ export function openDb({ path, readOnly = false }: OpenOptions): DbHandle {
  * Readers, too, need a small file beside the database, and on a full disk that cannot be made. A connection that has
  * the database to itself does without.
  */
-function connectReader(path: string): Database.Database {
-  const reader = new Database(path, { readonly: true, timeout: BUSY_TIMEOUT_MS })
+function connectReader(path: string, timeout: number): Database.Database {
+  const reader = new Database(path, { readonly: true, timeout })
   try {
     reader.prepare('SELECT 1 FROM sqlite_schema').get()
     return reader
@@ -95,7 +95,7 @@ function connectReader(path: string): Database.Database {
     reader.close()
     if ((error as { code?: unknown }).code !== 'SQLITE_IOERR_SHMSIZE') throw error
   }
-  const owner = new Database(path, { fileMustExist: true, timeout: BUSY_TIMEOUT_MS })
+  const owner = new Database(path, { fileMustExist: true, timeout })
   owner.pragma('locking_mode = EXCLUSIVE')
   owner.pragma('query_only = ON')
   return owner
@@ -110,8 +110,12 @@ export function closeDb(handle: DbHandle): void {
  * Runs `work` as one group of writes: all of them stay, or none. Groups do not nest, so a function that
  * opens one is never called from inside another.
  */
-export function transaction<T>(db: DbHandle, work: () => T): T {
-  db.prepare('BEGIN IMMEDIATE').run()
+export function transaction<T>(
+  db: DbHandle,
+  work: () => T,
+  mode: 'immediate' | 'exclusive' | 'deferred' = 'immediate',
+): T {
+  db.prepare(`BEGIN ${mode}`).run()
   try {
     const result = work()
     db.prepare('COMMIT').run()

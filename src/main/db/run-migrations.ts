@@ -39,13 +39,14 @@ export interface MigrationOptions {
   ledgerTable: string
   backupsDir: string
   clock?: () => number
+  keepBackups?: number
 }
 
 type Ledger = Map<number, { name: string; checksum: string }>
 
 /** Brings a database to the last version of its chain. Throws only when a backup cannot be put back. */
 export function runMigrations(options: MigrationOptions): MigrationResult {
-  const { db, migrations, ledgerTable, backupsDir, clock = now } = options
+  const { db, migrations, ledgerTable, backupsDir, clock = now, keepBackups = 3 } = options
   const applied: number[] = []
   let backupPath: string | null = null
   try {
@@ -70,7 +71,7 @@ export function runMigrations(options: MigrationOptions): MigrationResult {
     const stoppingIsSafe = ledger.size === 0 || pending.every(migration => migration.additive)
     if (!stoppingIsSafe && db.path !== ':memory:') {
       backupPath = backupDatabase(db, backupsDir, first.version, clock())
-      pruneBackups(backupsDir, basename(backupPath))
+      pruneBackups(backupsDir, keepBackups, basename(backupPath))
     }
     for (const migration of pending) {
       applyOne(db, migration, ledgerTable, clock)

@@ -1,9 +1,8 @@
 import { accessSync, constants } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { bubblewrap, bubblewrapStarts } from './bubblewrap.ts'
 import { BWRAP } from './masks.ts'
-import { compileSbpl, type ProfileInput } from './profile.ts'
+import type { ProfileInput } from './profile.ts'
 
 /** How this machine holds a command to its policy. */
 export interface Confinement {
@@ -50,11 +49,10 @@ function sandboxAvailable(): boolean {
 }
 
 const seatbelt: Confinement = {
-  async command(policy, shell) {
-    const profile = profileFile(policy.tmpDir)
-    await writeFile(profile, compileSbpl(policy), { mode: 0o600 })
-    return { file: SANDBOX_EXEC, args: ['-f', profile, ...shell] }
-  },
+  command: async (policy, shell) => ({
+    file: SANDBOX_EXEC,
+    args: ['-f', profileFile(policy.tmpDir), ...shell],
+  }),
 }
 
 export const profileFile = (scratch: string): string => join(scratch, 'profile.sb')

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { mkdtemp, realpath } from 'node:fs/promises'
+import { mkdtemp, realpath, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ProcessGroupRegistry } from '../../node/process-groups.ts'
@@ -12,7 +12,7 @@ import { assertExecAllowed } from './denied-programs.ts'
 import { childEnv, placesOutsideHome } from './environment.ts'
 import { makeOutputPipes } from './output-pipes.ts'
 import { type ProcessOutcome, runProcess } from './process-run.ts'
-import type { ProfileInput } from './profile.ts'
+import { compileSbpl, type ProfileInput } from './profile.ts'
 import { parseViolations, type SandboxViolation } from './violations.ts'
 
 export interface SpawnRequest {
@@ -63,6 +63,7 @@ export async function spawnSandboxed(
   const scratch = await realpath(await mkdtemp(join(tmpdir(), 'orvo-sbx-')))
   try {
     const policy = await policyOf(request, scratch)
+    await writeFile(profileFile(scratch), compileSbpl(policy), { mode: 0o600 })
     const shell = ['/bin/sh', request.login ? '-lc' : '-c', request.command]
     const [program] = await Promise.all([confined.command(policy, shell, signal), makeOutputPipes(scratch)])
     refuseInterrupted(signal, 'interrupted before command launch')

@@ -182,3 +182,10 @@ test('only the newest change sets are kept, and those that are unfinished', asyn
   expect(kept).toHaveLength(21)
   expect([existsSync(recordFile(unfinished)), existsSync(recordFile(old))]).toEqual([true, false])
 })
+
+test('a journal that cannot be read is no empty one: it may hold unfinished edits', async () => {
+  const unreadable = join(workspace, 'no folder')
+  writeFileSync(unreadable, '')
+  await expect(new ChangeJournal(unreadable).recoverIncomplete()).rejects.toThrow('ENOTDIR')
+  expect(await new ChangeJournal(join(workspace, 'none yet')).recoverIncomplete()).toBe(0)
+})

@@ -18,7 +18,7 @@ import {
   storeChange,
   type Version,
 } from './change-set.ts'
-import { DisplacedTargetError, readRegularFile, remakeFolder, writeVersion } from './target-files.ts'
+import { codeOf, DisplacedTargetError, readRegularFile, remakeFolder, writeVersion } from './target-files.ts'
 
 const MAX_CHANGE_SETS_PER_WORKSPACE = 20
 const MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000
@@ -225,10 +225,19 @@ export class ChangeJournal {
     return this.#summaries
   }
 
+  async #names(): Promise<string[]> {
+    try {
+      return await readdir(this.#folder)
+    } catch (error) {
+      // There is no folder before the first patch. One that cannot be read may hold unfinished edits.
+      if (codeOf(error) === 'ENOENT') return []
+      throw error
+    }
+  }
+
   async #scan(): Promise<Map<string, Summary>> {
     const summaries = new Map<string, Summary>()
-    // There is no folder before the first patch.
-    for (const name of await readdir(this.#folder).catch(() => [])) {
+    for (const name of await this.#names()) {
       const id = basename(name, '.json')
       const record = await this.#read(id)
       const file = record && (await stat(this.#file(id)).catch(() => undefined))

@@ -130,4 +130,4 @@ export function remakeFolder(path: string, workspace: string): void {
   })
 }
 
-const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code
+export const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code

@@ -23,7 +23,7 @@ import { redactForLog } from '../log/redact.ts'
 import { type AgentdTransport, AgentdUnavailableError } from './agentd-transport.ts'
 import { CLIENT_CAPABILITIES, type HostHandlers, missingCapabilityHandlers } from './client-capabilities.ts'
 
-const REQUEST_TIMEOUT_MS = 120_000
+const DEFAULT_REQUEST_TIMEOUT_MS = 120_000
 
 export type AgentLog = (record: { event: string; [field: string]: unknown }) => void
 
@@ -32,6 +32,7 @@ export interface AgentdClientOptions {
   handlers: HostHandlers
   capabilities?: ClientCapabilities
   clientInfo?: { name: string; version: string }
+  requestTimeoutMs?: number
   log?: AgentLog
 }
 
@@ -51,6 +52,7 @@ export class AgentdClient {
   readonly #handlers: ReadonlyMap<string, (params: never) => unknown>
   readonly #capabilities: ClientCapabilities
   readonly #clientInfo: { name: string; version: string }
+  readonly #requestTimeoutMs: number
   readonly #log: AgentLog
   // Ids go on counting from one daemon to the next, so a late answer never meets a newer request.
   #nextId = 1
@@ -69,6 +71,7 @@ export class AgentdClient {
     }
     this.#handlers = new Map(Object.entries(options.handlers))
     this.#clientInfo = options.clientInfo ?? { name: BRAND.name, version: '0.1.0' }
+    this.#requestTimeoutMs = options.requestTimeoutMs ?? DEFAULT_REQUEST_TIMEOUT_MS
     this.#log = options.log ?? (() => {})
   }
 
@@ -116,7 +119,7 @@ export class AgentdClient {
   request<M extends keyof DaemonRequests>(
     method: M,
     params: DaemonRequests[M][0],
-    timeoutMs: number = REQUEST_TIMEOUT_MS,
+    timeoutMs: number = this.#requestTimeoutMs,
   ): Promise<DaemonRequests[M][1]> {
     const transport = this.#transport
     if (!transport) return Promise.reject(new AgentdUnavailableError())

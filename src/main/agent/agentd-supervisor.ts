@@ -12,8 +12,6 @@ const SHUTDOWN_ANSWER_MS = 1000
 const SHUTDOWN_EXIT_MS = 1500
 const FIRST_RESTART_DELAY_MS = 250
 const LONGEST_RESTART_DELAY_MS = 5000
-/** The longest run of restarts without a good start in between. */
-const MAX_RESTARTS = 8
 
 export interface CrashReport {
   code: number
@@ -49,11 +47,14 @@ export interface AgentdSupervisorOptions {
   onRestartFailed: (error: unknown) => void
   /** The start is complete when this has returned, so it must not wait for `start` itself. */
   onReady: (report: ReadyReport) => Promise<void>
+  /** The longest run of restarts without a good start in between. */
+  maxRestarts?: number
 }
 
 /** Keeps one daemon process alive, never two. */
 export class UtilityAgentdSupervisor {
   readonly #options: AgentdSupervisorOptions
+  readonly #maxRestarts: number
   readonly #activeTurns = new Map<string, string>()
   readonly #resumable = new Set<string>()
   #child: Utility | undefined
@@ -66,6 +67,7 @@ export class UtilityAgentdSupervisor {
 
   constructor(options: AgentdSupervisorOptions) {
     this.#options = options
+    this.#maxRestarts = options.maxRestarts ?? 8
   }
 
   /** Joins a start that is under way, and takes the place of a restart that still waits. */
@@ -197,7 +199,7 @@ export class UtilityAgentdSupervisor {
     this.#activeTurns.clear()
     if (this.#stopping) return
 
-    const willRestart = this.#restarts < MAX_RESTARTS
+    const willRestart = this.#restarts < this.#maxRestarts
     log({ event: 'agentd_crashed', code, willRestart })
     if (!willRestart) {
       onCrash({ code, interrupted, willRestart })

@@ -26,8 +26,8 @@ import { type CacheReport, cacheReport } from './usage-ledger.ts'
 
 const DEFAULT_TIMEOUT_MS = 600_000
 const DEFAULT_MAX_RETRIES = 3
-const BASE_BACKOFF_MS = 500
-const MAX_BACKOFF_MS = 20_000
+const DEFAULT_BASE_BACKOFF_MS = 500
+const DEFAULT_MAX_BACKOFF_MS = 20_000
 /** Whoever waits for the answer would not wait longer. */
 const MAX_RETRY_AFTER_MS = 180_000
 
@@ -37,6 +37,8 @@ export interface AnthropicClientOptions {
   requestTimeoutMs?: number
   /** After the first attempt. */
   maxRetries?: number
+  baseBackoffMs?: number
+  maxBackoffMs?: number
   /** Ends early when the signal fires. */
   sleep?: (ms: number, signal: AbortSignal) => Promise<void>
 }
@@ -73,9 +75,11 @@ export class AnthropicClient {
     log = () => {},
     requestTimeoutMs = DEFAULT_TIMEOUT_MS,
     maxRetries = DEFAULT_MAX_RETRIES,
+    baseBackoffMs = DEFAULT_BASE_BACKOFF_MS,
+    maxBackoffMs = DEFAULT_MAX_BACKOFF_MS,
     sleep = defaultSleep,
   }: AnthropicClientOptions) {
-    this.#options = { credentials, log, requestTimeoutMs, maxRetries, sleep }
+    this.#options = { credentials, log, requestTimeoutMs, maxRetries, baseBackoffMs, maxBackoffMs, sleep }
   }
 
   /** Forgets the key that was last used. The next request asks for its own, as every one does. */
@@ -131,13 +135,19 @@ export class AnthropicClient {
         const { retryAfterMs, ...failure } = await classifyError(error, credential.apiKey)
         const { status, retryable, message } = failure
         log({ event: 'model_request_failed', threadId, turnId, status, attempt, retryable, message })
-        const delay = retryAfterMs ?? backoffMs(attempt)
+        const delay = retryAfterMs ?? this.#backoffMs(attempt)
         if (!retryable || hasRelayed || attempt >= maxRetries || delay > MAX_RETRY_AFTER_MS) {
           return { kind: 'error', ...failure }
         }
         await keepWaiting(sleep(delay, signal), onEvent)
       }
     }
+  }
+
+  /** Random, so that those who failed together do not come back together. */
+  #backoffMs(attempt: number): number {
+    const { baseBackoffMs, maxBackoffMs } = this.#options
+    return Math.floor(Math.random() * Math.min(maxBackoffMs, baseBackoffMs * 2 ** attempt))
   }
 
   /** One for all requests of a credential, which may change from one request to the next. */
@@ -184,10 +194,6 @@ function resultOf(message: BetaMessage): StreamResult {
   }
   return { kind: 'completed', stopReason, message, cache: cacheReport(usage, false), ...billed }
 }
-
-/** Random, so that those who failed together do not come back together. */
-const backoffMs = (attempt: number): number =>
-  Math.floor(Math.random() * Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** attempt))
 
 const defaultSleep = (ms: number, signal: AbortSignal): Promise<void> =>
   wait(ms, undefined, { signal }).catch(() => {}) // Stopped; whoever slept looks at the signal.

@@ -22,7 +22,9 @@ export function matchingTime(): <T>(job: () => T) => T {
       const timeout = Math.ceil(Math.min(LONGEST_STRETCH_MS, Math.max(1, left)))
       return script.runInContext(context, { timeout })
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
+      const isLate = (error as NodeJS.ErrnoException).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT'
+      // On a line of some megabytes a pattern can run out of stack before it runs out of time.
+      if (!isLate && !(error instanceof RangeError)) throw error
       // What else is still under way for this search gets no time of its own.
       left = 0
       throw new MatchingTimeError('The pattern takes too long to match.')

@@ -121,9 +121,10 @@ test('a search shows matching lines with their neighbours, in the order of the f
 
 test.each([
   ['pattern', { pattern: '(a+)+$' }],
+  ['pattern for short lines', { pattern: '(a|b)+c' }],
   ['glob', { pattern: 'a', glob: `${'*a'.repeat(30)}b` }],
 ])('a %s that would match for ever is given up', async (_name, input) => {
-  write({ [`${'a'.repeat(100)}.txt`]: `${'a'.repeat(100)}!` })
+  write({ [`${'a'.repeat(100)}.txt`]: `${'a'.repeat(100)}!`, 'long.txt': 'ab'.repeat(1_900_000) })
   expect(await use('search', input)).toEqual({
     success: false,
     text: 'The pattern takes too long to match. Simplify it, or narrow the search down with path or glob.',

@@ -1,3 +1,5 @@
+import { isRecord } from './is-record.ts'
+
 /** The page asks on the first channel; the main process answers, that page alone, on the second. */
 export const PROCEDURE_CHANNEL = 'orvo:procedures'
 export const PROCEDURE_REPLY_CHANNEL = `${PROCEDURE_CHANNEL}:reply`
@@ -29,8 +31,8 @@ export interface ProcedureError {
 
 /** The same rule on both ends: the bridge sends nothing else, the main process reads nothing else. */
 export function isClientMessage(value: unknown): value is ClientMessage {
-  if (typeof value !== 'object' || value === null) return false
-  const { kind, id, path, type } = value as Partial<Record<'kind' | 'id' | 'path' | 'type', unknown>>
+  if (!isRecord(value)) return false
+  const { kind, id, path, type } = value
   if (!Number.isInteger(id)) return false
   if (kind === 'abort') return true
   const isKnownType = PROCEDURE_TYPES.some(known => known === type)

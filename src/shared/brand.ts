@@ -1,9 +1,10 @@
-/** Who the product is, and every outside host that a build speaks to. A maker's build changes this file only. */
+/** Who the product is, and every outside host that a build speaks to. Besides, only the page's title names it. */
 export const BRAND = {
   name: 'Orvo',
   shortName: 'Orvo',
   urlScheme: 'orvo',
   sessionPartitionPrefix: 'persist:orvo-profile-',
+  // The shell layer serves the interface at this address, and its storage hangs on it: no maker's to change.
   appScheme: 'app',
   appHost: 'app',
   supportUrl: 'https://support.orvo.example/',

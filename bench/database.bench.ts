@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { auditRowHash, toAuditRecord } from '../src/main/db/audit-record.ts'
+import { auditRowHash, toAuditRecord } from '../src/main/db/audit/audit-record.ts'
 import {
   APP_MIGRATIONS,
   appendAudit,

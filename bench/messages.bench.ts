@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import bridge from '../src/platform/chromium/bridge.fixture-page.ts?script'
-import { startEngine } from '../src/platform/chromium/engine.ts'
+import { startEngine } from '../src/platform/chromium/engines/engine.ts'
+import bridge from '../src/platform/chromium/injected/bridge.fixture.ts?script'
 import { createWeb } from '../src/platform/chromium/web.ts'
 import { compare, type Run } from './runner.ts'
 

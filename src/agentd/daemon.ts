@@ -17,7 +17,7 @@ import { loadRollouts } from './threads/replay.ts'
 import { lenientLogs, rolloutLogs } from './threads/rollout-log.ts'
 import { threadRequests } from './threads/thread-requests.ts'
 import { threadStore } from './threads/thread-store.ts'
-import { commandRunner } from './tools/command-runner.ts'
+import { commandRunner } from './tools/shell/command-runner.ts'
 import type { TurnWork } from './turns/run-turn.ts'
 import { stopTurn, turnRequests } from './turns/turn-requests.ts'
 

@@ -1,5 +1,5 @@
-import { type Envelope, envelope, outbox, quoted } from './chromium/envelope.ts'
-import type { PageSide } from './chromium/start-page.ts'
+import type { PageSide } from './chromium/injected/main-world.ts'
+import { type Envelope, envelope, outbox, quoted } from './chromium/messaging/envelope.ts'
 import type { Bridge } from './contract.ts'
 import { fault } from './fault.ts'
 

@@ -1,6 +1,6 @@
 import { within } from '../node/within.ts'
 import type { ParentPort } from './contract.ts'
-import { ownTurns } from './node/own-turns.ts'
+import { ownTurns } from './node/task-queue.ts'
 
 const flushAtMostMs = 500
 

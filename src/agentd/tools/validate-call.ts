@@ -1,11 +1,11 @@
 import type * as z from 'zod'
 import { ApplyPatchArgs } from '../editing/patch-tool.ts'
 import { CreateArtifactArgs } from './create-artifact.ts'
-import { ListDirArgs } from './list-dir.ts'
 import { ReportCheckpointArgs } from './mission-checkpoint.ts'
-import { ReadFileArgs } from './read-file.ts'
-import { SearchArgs } from './search.ts'
-import { ShellCommandArgs } from './shell-command.ts'
+import { ListDirArgs } from './read/list-dir.ts'
+import { ReadFileArgs } from './read/read-file.ts'
+import { SearchArgs } from './read/search.ts'
+import { ShellCommandArgs } from './shell/shell-command.ts'
 
 /** What a tool really accepts. The model is told nearly the same, in a form of its own. */
 export const schemas = {

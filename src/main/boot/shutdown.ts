@@ -58,7 +58,7 @@ export class Shutdown {
     try {
       // A web engine that still runs would write its profile back.
       await app.endEngines()
-      const { deleteLocalData } = await import('../documents/delete-local-data.ts')
+      const { deleteLocalData } = await import('../documents/deletion/delete-local-data.ts')
       const { removed, failed, keptPendingMarker } = await deleteLocalData(this.#paths)
       log.info(MAIN_EVENTS.purgeComplete, { removed, failed: failed.length, keptPendingMarker })
     } catch (error) {

@@ -1,9 +1,9 @@
 import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../shared/identifiers.ts'
 import { type EntityStores, upsertAgent, upsertPerson } from './entities.ts'
-import { openDb } from './handle.ts'
-import { APP_MIGRATIONS, ENTITY_MIGRATIONS } from './migrations.ts'
-import { runMigrations } from './run-migrations.ts'
-import { type ConversationStartInput, startConversation } from './start-conversation.ts'
+import { APP_MIGRATIONS, ENTITY_MIGRATIONS } from './migrations/migrations.ts'
+import { runMigrations } from './migrations/run-migrations.ts'
+import { openDb } from './sqlite/handle.ts'
+import { type ConversationStartInput, startConversation } from './tasks/start-conversation.ts'
 
 /** Both databases in memory, with the local person and agent in them. */
 export function testDatabases(): EntityStores {

@@ -11,9 +11,9 @@ import {
   reqInt,
   reqText,
   stringArraySchema,
-} from './columns.ts'
-import type { DbHandle, Row, SqlValue } from './handle.ts'
-import { upsertRow } from './write-row.ts'
+} from './sqlite/columns.ts'
+import type { DbHandle, Row, SqlValue } from './sqlite/handle.ts'
+import { upsertRow } from './sqlite/write-row.ts'
 
 export const ENTITY_KINDS = ['agent', 'person'] as const
 export type EntityKind = (typeof ENTITY_KINDS)[number]

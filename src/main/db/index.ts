@@ -1,5 +1,6 @@
 /** The two local databases: how they open, what they hold, and the only functions that read and write it. */
 
+export * from './approvals/pending-effects.ts'
 export {
   type AuditAppend,
   type AuditInput,
@@ -7,7 +8,7 @@ export {
   listAnchors,
   purgeSegment,
   stampRetentionCheckpoint,
-} from './audit-chain.ts'
+} from './audit/audit-chain.ts'
 export type {
   AuditActor,
   AuditAnchor,
@@ -15,23 +16,22 @@ export type {
   AuditEntry,
   AuditKind,
   AuditRecord,
-} from './audit-record.ts'
-export * from './columns.ts'
-export * from './conversation-members.ts'
-export * from './conversations.ts'
-export * from './delete-conversation.ts'
+} from './audit/audit-record.ts'
+export { type ChainVerification, verifyChain } from './audit/verify-audit-chain.ts'
 export * from './entities.ts'
-export * from './handle.ts'
-export { countRows, pageLimit, whereGiven } from './list-query.ts'
 export * from './memories.ts'
-export * from './messages.ts'
-export { APP_MIGRATIONS, ENTITY_MIGRATIONS } from './migrations.ts'
-export * from './pending-effects.ts'
-export * from './queued-turns.ts'
-export { type MigrationResult, runMigrations } from './run-migrations.ts'
+export { APP_MIGRATIONS, ENTITY_MIGRATIONS } from './migrations/migrations.ts'
+export { type MigrationResult, runMigrations } from './migrations/run-migrations.ts'
 export { archiveWhere, searchConversations } from './search.ts'
-export * from './start-conversation.ts'
-export * from './threads.ts'
+export * from './sqlite/columns.ts'
+export * from './sqlite/handle.ts'
+export { countRows, pageLimit, whereGiven } from './sqlite/list-query.ts'
+export { insertRow, upsertRow } from './sqlite/write-row.ts'
+export * from './tasks/conversation-members.ts'
+export * from './tasks/conversations.ts'
+export * from './tasks/delete-conversation.ts'
+export * from './tasks/messages.ts'
+export * from './tasks/queued-turns.ts'
+export * from './tasks/start-conversation.ts'
+export * from './tasks/threads.ts'
 export * from './usage-events.ts'
-export { type ChainVerification, verifyChain } from './verify-audit-chain.ts'
-export { insertRow, upsertRow } from './write-row.ts'

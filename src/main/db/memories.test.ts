@@ -1,6 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
 import { testDatabases } from './databases.fixture.ts'
-import type { DbHandle } from './handle.ts'
 import {
   commitMemory,
   countMemories,
@@ -11,6 +10,7 @@ import {
   renderRememberedFacts,
   searchMemories,
 } from './memories.ts'
+import type { DbHandle } from './sqlite/handle.ts'
 
 let db: DbHandle
 beforeEach(() => {

@@ -2,11 +2,11 @@ import { hash } from 'node:crypto'
 import { BRAND } from '../../shared/brand.ts'
 import { now } from '../../shared/identifiers.ts'
 import type { MemoryFact, MemoryProvenance } from '../../shared/tasks.ts'
-import { boolValue, optText, reqEnum, reqInt, reqText } from './columns.ts'
-import type { DbHandle, Row } from './handle.ts'
-import { countRows, pageLimit } from './list-query.ts'
 import { indexMemoryDoc, rebuildMemoryFts, removeMemoryDoc, searchMemory } from './search.ts'
-import { upsertRow } from './write-row.ts'
+import { boolValue, optText, reqEnum, reqInt, reqText } from './sqlite/columns.ts'
+import type { DbHandle, Row } from './sqlite/handle.ts'
+import { countRows, pageLimit } from './sqlite/list-query.ts'
+import { upsertRow } from './sqlite/write-row.ts'
 
 export const MAX_MEMORIES = 500
 const MAX_FACT_LENGTH = 2000

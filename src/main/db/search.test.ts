@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest'
 import { LOCAL_USER_ID } from '../../shared/identifiers.ts'
-import { setConversationArchived, setConversationTitle } from './conversations.ts'
 import { startTestTask, testDatabases } from './databases.fixture.ts'
-import { deleteConversation } from './delete-conversation.ts'
 import type { EntityStores } from './entities.ts'
-import { transaction } from './handle.ts'
-import { appendMessage } from './messages.ts'
 import { type ArchiveState, searchConversations, toMatchQuery } from './search.ts'
+import { transaction } from './sqlite/handle.ts'
+import { setConversationArchived, setConversationTitle } from './tasks/conversations.ts'
+import { deleteConversation } from './tasks/delete-conversation.ts'
+import { appendMessage } from './tasks/messages.ts'
 
 let stores: EntityStores
 beforeEach(() => {

@@ -1,7 +1,7 @@
 import type { TaskSearchHit } from '../../shared/tasks.ts'
-import { optInt, optText, reqInt, reqText } from './columns.ts'
-import { type DbHandle, transaction } from './handle.ts'
-import { pageLimit } from './list-query.ts'
+import { optInt, optText, reqInt, reqText } from './sqlite/columns.ts'
+import { type DbHandle, transaction } from './sqlite/handle.ts'
+import { pageLimit } from './sqlite/list-query.ts'
 
 export type ArchiveState = 'active' | 'archived' | 'all'
 

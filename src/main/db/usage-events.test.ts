@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { startTestTask, testDatabases } from './databases.fixture.ts'
-import type { DbHandle } from './handle.ts'
+import type { DbHandle } from './sqlite/handle.ts'
 import { recordUsageEvent, type UsageEvent, usageWindow } from './usage-events.ts'
 
 let db: DbHandle

@@ -1,8 +1,8 @@
 import { NOTHING_USED, type UsageTotals, type UsageWindow } from '../../shared/accounts.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
-import { optInt, reqInt, reqText } from './columns.ts'
-import type { DbHandle, Row } from './handle.ts'
-import { insertRow } from './write-row.ts'
+import { optInt, reqInt, reqText } from './sqlite/columns.ts'
+import type { DbHandle, Row } from './sqlite/handle.ts'
+import { insertRow } from './sqlite/write-row.ts'
 
 /** One priced answer of a model: counts, cost and time, never a prompt or an answer. */
 export interface UsageEvent {

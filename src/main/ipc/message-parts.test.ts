@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MessagePart } from '../../shared/message-parts.ts'
-import { messagePartsSchema } from '../db/stored-message-parts.ts'
+import { messagePartsSchema } from '../db/tasks/stored-message-parts.ts'
 import { MessagePartSchema } from './input-schemas.ts'
 
 const artifact = {

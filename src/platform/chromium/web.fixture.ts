@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { type Browser, chromium, type Page as PersonsPage } from 'playwright-core'
 import { onTestFinished, vi } from 'vitest'
 import type { Page, Window } from '../contract.ts'
-import bridge from './bridge.fixture-page.ts?script'
+import bridge from './injected/bridge.fixture.ts?script'
 import { createWeb, type Web, type WebOptions } from './web.ts'
 
 /** A web engine's share of the platform on scratch folders, without windows. */

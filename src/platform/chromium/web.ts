@@ -1,9 +1,9 @@
 import type { Messages, Page, Profiles, Scheme, Windows } from '../contract.ts'
-import { AllEngines, type Engines, type EnginesOptions } from './engines.ts'
-import { Switchboard } from './messages.ts'
-import { EngineProfiles } from './profile.ts'
-import { AppScheme } from './scheme.ts'
-import { EngineWindows } from './windows.ts'
+import { AllEngines, type Engines, type EnginesOptions } from './engines/engine-pool.ts'
+import { EngineProfiles } from './engines/profile.ts'
+import { Switchboard } from './messaging/message-router.ts'
+import { AppScheme } from './network/app-scheme.ts'
+import { EngineWindows } from './windows/window-manager.ts'
 
 export interface WebOptions extends Omit<EnginesOptions, 'scheme'> {
   /** The application's own version, which the page's bridge tells. */

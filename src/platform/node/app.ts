@@ -4,8 +4,8 @@ import { BRAND } from '../../shared/brand.ts'
 import type { App, AppEvents } from '../contract.ts'
 import { Emitter, mayPass } from '../emitter.ts'
 import { log, logIgnored } from '../log.ts'
-import type { Places } from './places.ts'
-import type { Start } from './single.ts'
+import type { Start } from './single-instance-lock.ts'
+import type { Places } from './system-paths.ts'
 
 const linkStart = `${BRAND.urlScheme}://`
 
@@ -85,7 +85,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
     const start = { argv: process.argv, cwd: process.cwd() }
     const heard = (second: Start) => this.raise('second-start', second)
     // It brings the database library, which a start that claims nothing has no need to wait for.
-    this.#claim ??= import('./single.ts')
+    this.#claim ??= import('./single-instance-lock.ts')
       .then(({ claimSingle }) => claimSingle(this.#parts.places.cache, this.root, start, heard))
       .catch(error => {
         // Better two starts than none: the window's profile still lets in only one.

@@ -4,7 +4,7 @@ import { PassThrough, type Readable } from 'node:stream'
 import { within } from '../../node/within.ts'
 import type { Utilities, Utility, UtilityEvents } from '../contract.ts'
 import { Emitter } from '../emitter.ts'
-import { ownTurns } from './own-turns.ts'
+import { ownTurns } from './task-queue.ts'
 
 /** A program started by the child may hold its standard error open for good. */
 const stderrGraceMs = 250

@@ -1,0 +1,126 @@
+import { isAscii } from 'node:buffer'
+import { close, fstat, open, read } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { type PathGuard, READ_WARILY } from '../../safety/path-guard.ts'
+import { byName, SKIPPED_DIRECTORIES } from './list-dir.ts'
+
+export const MAX_SEARCH_FILE_BYTES = 4_000_000
+const MAX_SEARCH_FILES = 20_000
+
+/** So many are looked through before the first match among them is told. */
+const BATCH_FILES = 512
+/** More at once only wait for each other. */
+const READERS = 16
+/** So much text is matched in one go, some 20 ms of work; all tasks wait meanwhile. */
+const STRETCH_LENGTH = 4_000_000
+
+export interface FileSearch {
+  pattern: RegExp
+  glob: RegExp | undefined
+  guard: PathGuard
+  /** Runs what a pattern of the model's making may never end. */
+  inTime: <T>(job: () => T) => T
+}
+
+/** The text files under a path with a line that the pattern matches, in the order of their names. */
+export async function* filesThatMatch(target: string, search: FileSearch): AsyncGenerator<string> {
+  const { glob, guard, inTime } = search
+  let searched = 0
+  for await (const batch of inBatches(filesUnder(target))) {
+    const named = glob ? inTime(() => batch.filter(path => glob.test(path))) : batch
+    const readable = named.filter(path => guard.check(path, 'read').ok)
+    const { matching, read } = await lookThrough(readable.slice(0, MAX_SEARCH_FILES - searched), search)
+    yield* matching
+    searched += read
+    if (searched >= MAX_SEARCH_FILES) return
+  }
+}
+
+async function* filesUnder(path: string): AsyncGenerator<string> {
+  const found = await stat(path).catch(() => undefined)
+  if (found?.isDirectory()) yield* filesIn(path)
+  else if (found?.isFile()) yield path
+}
+
+async function* filesIn(folder: string): AsyncGenerator<string> {
+  // A folder that cannot be read has none.
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  for (const entry of entries.sort(byName)) {
+    const path = join(folder, entry.name)
+    if (entry.isFile()) yield path
+    else if (entry.isDirectory() && !SKIPPED_DIRECTORIES.has(entry.name)) yield* filesIn(path)
+  }
+}
+
+async function* inBatches(paths: AsyncIterable<string>): AsyncGenerator<string[]> {
+  let batch: string[] = []
+  for await (const path of paths) {
+    batch.push(path)
+    if (batch.length < BATCH_FILES) continue
+    yield batch
+    batch = []
+  }
+  yield batch
+}
+
+async function lookThrough(
+  paths: readonly string[],
+  { pattern, inTime }: FileSearch,
+): Promise<{ matching: string[]; read: number }> {
+  const matching = new Set<string>()
+  let texts: { path: string; text: string }[] = []
+  let length = 0
+  const match = () => {
+    const stretch = texts
+    texts = []
+    length = 0
+    inTime(() => {
+      for (const { path, text } of stretch) {
+        if (text.split('\n').some(line => pattern.test(line))) matching.add(path)
+      }
+    })
+  }
+  let read = 0
+  const waiting = paths.values()
+  const readOn = async () => {
+    const buffer = Buffer.allocUnsafe(64 * 1024)
+    for (const path of waiting) {
+      const bytes = await readBytes(path, buffer).catch(() => undefined)
+      if (!bytes) continue
+      read++
+      if (bytes.includes(0)) continue
+      // Most source is plain ASCII, which needs no decoding.
+      const text = bytes.toString(isAscii(bytes) ? 'latin1' : 'utf8')
+      texts.push({ path, text })
+      length += text.length
+      if (length > STRETCH_LENGTH) match()
+    }
+  }
+  await Promise.all(Array.from({ length: READERS }, readOn))
+  match()
+  return { matching: paths.filter(path => matching.has(path)), read }
+}
+
+const files = {
+  open: promisify(open),
+  read: promisify(read),
+  fstat: promisify(fstat),
+  close: promisify(close),
+}
+
+/** A file's bytes, in the given buffer when they fit; nothing for what is too large or no file. */
+async function readBytes(path: string, buffer: Buffer): Promise<Buffer | undefined> {
+  const file = await files.open(path, READ_WARILY)
+  try {
+    const { bytesRead } = await files.read(file, buffer, 0, buffer.length, 0)
+    if (bytesRead < buffer.length) return buffer.subarray(0, bytesRead)
+    const { size } = await files.fstat(file)
+    if (size > MAX_SEARCH_FILE_BYTES) return undefined
+    const whole = Buffer.allocUnsafe(size)
+    return whole.subarray(0, (await files.read(file, whole, 0, size, 0)).bytesRead)
+  } finally {
+    await files.close(file)
+  }
+}

@@ -1,0 +1,41 @@
+import { closeSync } from 'node:fs'
+import * as z from 'zod'
+import type { ToolResult } from '../../contracts.ts'
+import { readOpened } from '../../safety/path-guard.ts'
+import type { ToolContext } from '../../safety/tool-context.ts'
+import { failure } from './read-refusals.ts'
+
+const MAX_READ_BYTES = 1_500_000
+
+export const ReadFileArgs = z.strictObject({
+  path: z.string().min(1),
+  /** The first line, counted from 1. */
+  offset: z.int().min(1).optional(),
+  limit: z.int().min(1).max(5000).optional(),
+})
+export type ReadFileArgs = z.infer<typeof ReadFileArgs>
+
+export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolContext): Promise<ToolResult> {
+  try {
+    const { handle, path, size } = await guard.openRead(args.path, cwd)
+    try {
+      if (size > MAX_READ_BYTES) {
+        const text = `${path} is ${size} bytes, which is too large to read in one go. Narrow it down with search, or read a line range with offset and limit.`
+        return { success: false, text, paths: [path] }
+      }
+      const lines = (await readOpened(handle)).toString().split('\n')
+      return { success: true, text: `${path}\n${numbered(lines, args)}`, paths: [path] }
+    } finally {
+      closeSync(handle)
+    }
+  } catch (error) {
+    return failure(error, args.path)
+  }
+}
+
+function numbered(lines: string[], { offset = 1, limit = lines.length }: ReadFileArgs): string {
+  const first = offset - 1
+  const shown = lines.slice(first, first + limit).map((line, at) => `${offset + at}\t${line}`)
+  const rest = lines.length - first - shown.length
+  return shown.join('\n') + (rest > 0 ? `\n… ${rest} more lines` : '')
+}

@@ -1,0 +1,17 @@
+import { resolve } from 'node:path'
+import type { ToolResult } from '../../contracts.ts'
+import { PathGuardError } from '../../safety/path-guard.ts'
+
+export const denialText = (reason: string, path: string): string =>
+  `Access to ${resolve(path)} is refused: ${reason}. This is a hard limit and cannot be granted for this run.`
+
+/** What the model reads when a file could not be opened; the path is as the model gave it. */
+export function failure(error: unknown, path: string): ToolResult {
+  return { success: false, text: whyUnread(error, path), paths: [path] }
+}
+
+function whyUnread(error: unknown, path: string): string {
+  if (error instanceof PathGuardError) return denialText(error.message, error.path)
+  const { code, message } = error as NodeJS.ErrnoException
+  return code === 'ENOENT' ? `${path} does not exist.` : `Could not read ${path}: ${message}`
+}

@@ -1,0 +1,149 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { LocalToolCallItem } from '../../../shared/thread-items.ts'
+import { type ThreadFixture, threadFixture } from '../../thread.fixture.ts'
+import { globToRegExp } from './glob.ts'
+import { type ReadToolUse, readTools } from './read-tools.ts'
+
+let thread: ThreadFixture
+beforeEach(() => {
+  thread = threadFixture()
+})
+afterEach(() => thread.remove())
+
+function write(files: Record<string, string | Buffer>) {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(join(thread.workspace, name, '..'), { recursive: true })
+    writeFileSync(join(thread.workspace, name), content)
+  }
+}
+
+/** Runs a tool; in its answer the workspace reads "W". */
+async function use(name: ReadToolUse['name'], input: object) {
+  const execute = readTools({
+    store: thread.store,
+    authorize: async (_state, _turn, { rung, reason }) =>
+      rung === 0
+        ? { allowed: true, decision: 'auto', reason }
+        : { allowed: false, decision: 'denied', reason },
+  })
+  const { success, text } = await execute(thread.call({ name, input } as ReadToolUse))
+  return { success, text: text.replaceAll(thread.workspace, 'W') }
+}
+
+test('a file is read by numbered lines, as many as were asked for', async () => {
+  write({
+    'two.txt': 'one\ntwo\n',
+    'many.txt': Array.from({ length: 100 }, (_, at) => `line ${at + 1}`).join('\n'),
+  })
+  expect(await use('read_file', { path: 'two.txt' })).toEqual({
+    success: true,
+    text: 'W/two.txt\n1\tone\n2\ttwo\n3\t',
+  })
+  const part = await use('read_file', { path: 'many.txt', offset: 10, limit: 2 })
+  expect(part.text).toBe('W/many.txt\n10\tline 10\n11\tline 11\n… 89 more lines')
+  expect((await use('read_file', { path: 'two.txt', offset: 9 })).text).toBe('W/two.txt\n')
+  expect(thread.completed()[0]).toMatchObject({
+    type: 'localToolCall',
+    status: 'completed',
+    input: { path: 'two.txt' },
+    paths: [join(thread.workspace, 'two.txt')],
+    resultSummary: 'read_file completed.',
+  })
+})
+
+test.each([
+  ['gone.txt', 'gone.txt does not exist.'],
+  ['large.txt', 'W/large.txt is 1500001 bytes, which is too large to read in one go.'],
+  ['dangling', 'Access to W/dangling is refused: target is a symbolic link. This is a hard limit'],
+  ['folder', 'Access to W/folder is refused: descriptor is not a regular file. This is a hard limit'],
+  ['../user-data/app.sqlite', 'path is inside the denied subtree'],
+  ['.env', 'credential-shaped path W/.env'],
+])('reading %s fails with a sentence', async (path, sentence) => {
+  write({ 'large.txt': 'x'.repeat(1_500_001), 'folder/a': '', '.env': 'hidden' })
+  symlinkSync('nowhere', join(thread.workspace, 'dangling'))
+  const { success, text } = await use('read_file', { path, offset: 1, limit: 1 })
+  expect([success, text]).toEqual([false, expect.stringContaining(sentence)])
+  expect((thread.completed()[0] as LocalToolCallItem).status).toBe('failed')
+})
+
+test('a listing goes as deep as asked, past large folders, and shows nothing that is closed', async () => {
+  write({ 'b/c/d': '', 'a.txt': '', '.hidden': '', '.env': '', 'node_modules/x/y': '', 'b/server.pem': '' })
+  symlinkSync('/etc', join(thread.workspace, 'etc'))
+  const rows = async (input: object) =>
+    (await use('list_dir', { path: '.', ...input })).text.split('\n').slice(1)
+  expect(await rows({})).toEqual(['a.txt', 'b/', 'node_modules/'])
+  expect(await rows({ depth: 3, include_hidden: true })).toEqual([
+    '.hidden',
+    'a.txt',
+    'b/',
+    'b/c/',
+    'b/c/d',
+    'node_modules/',
+  ])
+  expect((await use('list_dir', { path: 'a.txt' })).text).toBe('W/a.txt is empty.')
+  expect(await use('list_dir', { path: '..' })).toMatchObject({ success: false })
+})
+
+test('a search shows matching lines with their neighbours, in the order of the files', async () => {
+  write({
+    'b.txt': 'one\ntwo needle\nthree',
+    'a/a.txt': 'needle',
+    'a/b.md': 'Needle',
+    '.env': 'needle',
+    'dist/x': 'needle',
+  })
+  write({
+    binary: 'needle\0',
+    large: `needle${'\n'.repeat(4_000_000)}`,
+    'latin.txt': Buffer.from('n\xe9edle needle', 'latin1'),
+  })
+  symlinkSync('b.txt', join(thread.workspace, 'link.txt'))
+  expect(await use('search', { pattern: 'need.e$', context_lines: 1 })).toEqual({
+    success: true,
+    text: 'W/a/a.txt:1:needle\nW/b.txt-1-one\nW/b.txt:2:two needle\nW/b.txt-3-three\nW/latin.txt:1:n\ufffdedle needle',
+  })
+  const only = await use('search', { pattern: 'needle', case_insensitive: true, glob: '*.md' })
+  expect(only.text).toBe('W/a/b.md:1:Needle')
+  expect((await use('search', { pattern: 'needle', path: 'a/a.txt' })).text).toBe('W/a/a.txt:1:needle')
+  expect((await use('search', { pattern: 'needle', max_results: 2 })).text).toMatch(
+    /^(W.*\n){2}… stopped at 2 matches$/,
+  )
+  expect(await use('search', { pattern: 'absent', path: 'a' })).toEqual({
+    success: true,
+    text: 'No match for /absent/ under W/a.',
+  })
+  expect((await use('search', { pattern: '(a' })).text).toMatch(
+    /^That is not a valid regular expression: Invalid/,
+  )
+})
+
+test.each([
+  ['pattern', { pattern: '(a+)+$' }],
+  ['pattern for short lines', { pattern: '(a|b)+c' }],
+  ['glob', { pattern: 'a', glob: `${'*a'.repeat(30)}b` }],
+])('a %s that would match for ever is given up', async (_name, input) => {
+  write({ [`${'a'.repeat(100)}.txt`]: `${'a'.repeat(100)}!`, 'long.txt': 'ab'.repeat(1_900_000) })
+  expect(await use('search', input)).toEqual({
+    success: false,
+    text: 'The pattern takes too long to match. Simplify it, or narrow the search down with path or glob.',
+  })
+})
+
+test('hits as long as whole files do not fill the memory', async () => {
+  const long = `needle${'x'.repeat(1_000_000)}`
+  write(Object.fromEntries(Array.from({ length: 9 }, (_, at) => [`${at}.js`, long])))
+  const { text } = await use('search', { pattern: 'needle' })
+  expect(text.endsWith('\n… stopped at 3 matches')).toBe(true)
+})
+
+test.each([
+  ['*.md', ['/w/a.md', '/w/docs/a.md'], ['/w/a.mdx', '/w/a_md']],
+  ['docs/*.md', ['/w/docs/a.md', '/w/mydocs/a.md'], ['/w/docs/b/a.md']],
+  ['src/**/?.ts', ['/w/src/b/c/a.ts'], ['/w/src/b/ab.ts']],
+  ['a+(b).txt', ['/w/a+(b).txt'], ['/w/aab.txt']],
+])('the glob %s', (glob, matching, others) => {
+  const pattern = globToRegExp(glob)
+  expect([...matching, ...others].filter(path => pattern.test(path))).toEqual(matching)
+})

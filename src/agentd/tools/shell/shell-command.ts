@@ -1,0 +1,63 @@
+import { resolve } from 'node:path'
+import * as z from 'zod'
+import type { CommandAction } from '../../../shared/thread-items.ts'
+import { classifyShellCommand } from '../../safety/command-action.ts'
+import { normalizeArgv, tokenizeCommand } from '../../safety/command-tokens.ts'
+import { repositoryRunsPrograms } from '../../safety/git-settings.ts'
+import { accepted } from '../../safety/path-guard.ts'
+import { baseName } from '../../safety/programs.ts'
+import type { ToolContext } from '../../safety/tool-context.ts'
+import { resolveOperands } from './command-operands.ts'
+
+const SHELL_DEFAULT_TIMEOUT_MS = 120_000
+
+export const ShellCommandArgs = z.strictObject({
+  cmd: z.string().min(1),
+  workdir: z.string().optional(),
+  timeout_ms: z.int().min(1000).max(600_000).optional(),
+  login: z.boolean().optional(),
+  /** Has the model think about why; nothing reads it. */
+  justification: z.string().optional(),
+  /** Only "network" asks for anything; the workspace is open to every command. */
+  sandbox_permissions: z.array(z.enum(['read-workspace', 'write-workspace', 'network'])).optional(),
+})
+export type ShellCommandArgs = z.infer<typeof ShellCommandArgs>
+
+export interface PreparedCommand {
+  /** The command line as the model wrote it. */
+  command: string
+  argvTokens: string[]
+  cwd: string
+  action: CommandAction
+  readPaths: string[]
+  writePaths: string[]
+  timeoutMs: number
+  login: boolean
+  wantsNetwork: boolean
+}
+
+/** Throws a `PathGuardError` when the working folder is refused. */
+export async function prepareShellCommand(
+  input: ShellCommandArgs,
+  { cwd: root, guard }: ToolContext,
+): Promise<PreparedCommand> {
+  const command = input.cmd
+  const { path: cwd } = accepted(await guard.validate(resolve(root, input.workdir ?? ''), root, 'read'))
+  const argvTokens = normalizeArgv(tokenizeCommand(command), cwd)
+  return {
+    command,
+    argvTokens,
+    cwd,
+    action: await actionOf(command, argvTokens, cwd),
+    ...(await resolveOperands(argvTokens, cwd, guard)),
+    timeoutMs: input.timeout_ms ?? SHELL_DEFAULT_TIMEOUT_MS,
+    login: input.login ?? false,
+    wantsNetwork: input.sandbox_permissions?.includes('network') ?? false,
+  }
+}
+
+async function actionOf(command: string, argvTokens: string[], cwd: string): Promise<CommandAction> {
+  const action = classifyShellCommand(command, argvTokens)
+  const isHarmlessGit = baseName(argvTokens[0] ?? '') === 'git' && (action === 'read' || action === 'search')
+  return isHarmlessGit && (await repositoryRunsPrograms(cwd)) ? 'unknown' : action
+}

@@ -1,0 +1,185 @@
+import { now } from '../../../shared/identifiers.ts'
+import type { CommandExecutionItem, SandboxDecision } from '../../../shared/thread-items.ts'
+import { refusalOf } from '../../approval/refusal.ts'
+import { boundUtf8 } from '../../bound-utf8.ts'
+import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../../contracts.ts'
+import { interceptHeredocPatch } from '../../editing/heredoc-patch.ts'
+import type { ApplyPatchArgs } from '../../editing/patch-tool.ts'
+import { classifyCall } from '../../safety/classifier.ts'
+import { toolContext } from '../../safety/tool-context.ts'
+import { beginItem, newItem } from '../../threads/timeline.ts'
+import type { RunCommand } from './command-runner.ts'
+import { type PreparedCommand, prepareShellCommand, type ShellCommandArgs } from './shell-command.ts'
+
+/** What a mission keeps free before its turn must end, to report where it stands. */
+const MISSION_CHECKPOINT_RESERVE_MS = 60_000
+
+/** Of each stream, this much stays on the item. */
+const ITEM_TAIL_BYTES = 256 * 1024
+
+/** How much output of one command is shown as it arrives; the end of the rest comes with the finished item. */
+const LIVE_OUTPUT_BYTES = 4 * 1024 * 1024
+/** What each piece of it costs besides: a command can write byte by byte. */
+const DELTA_BYTES = 256
+
+export interface ShellServices {
+  store: ThreadStore
+  authorize: Authorize
+  run: RunCommand
+  executePatchTool(call: ToolCall<ApplyPatchArgs>): Promise<ToolResult>
+}
+
+export function shellTool(
+  services: ShellServices,
+): (call: ToolCall<ShellCommandArgs>) => Promise<ToolResult> {
+  const { store, authorize, run, executePatchTool } = services
+
+  return async function executeShellTool(call) {
+    const { state, turn, callId, signal } = call
+    const { config } = state
+    const threadId = state.thread.id
+    const context = await toolContext(state)
+    const prepared = await prepareShellCommand(call.input, context)
+    const patch = interceptHeredocPatch(prepared.command)
+    if (patch !== undefined) return executePatchTool({ ...call, input: { patch } })
+
+    const { command, argvTokens, cwd, readPaths, writePaths, wantsNetwork } = prepared
+    const classification = classifyCall({
+      tool: 'shell_command',
+      argvTokens,
+      command,
+      commandAction: prepared.action,
+      cwd,
+      readPaths,
+      writePaths,
+      networkRequested: wantsNetwork,
+      policy: context.policy,
+    })
+    const writableRoots = [...context.policy.writableRoots]
+    const sandbox = pendingDecision(prepared, writableRoots)
+    const item: CommandExecutionItem = {
+      ...newItem(turn.id),
+      type: 'commandExecution',
+      callId,
+      command,
+      argvTokens,
+      cwd,
+      action: prepared.action,
+      status: 'pending',
+      stdoutTail: '',
+      stderrTail: '',
+      sandbox,
+      rung: classification.rung,
+      decision: 'denied',
+      networkRequested: wantsNetwork,
+      reversible: false,
+    }
+    const finish = beginItem(store, state, item)
+    const elapsed = () => ({ durationMs: now() - item.createdAt })
+    const fail = (text: string, decision = item.decision): ToolResult => {
+      finish({ status: 'failed', decision, resultSummary: text, ...elapsed() })
+      return { success: false, text }
+    }
+
+    if (wantsNetwork && config.networkMode === 'deny')
+      return fail('Network access is disabled for this task.')
+
+    const facts = { callId, command, argvTokens, cwd, readPaths, writePaths, wantsNetwork, sandbox }
+    const answer = await authorize(state, turn, classification, { kind: 'command', ...facts }, signal)
+    const { decision } = answer
+    if (!answer.allowed) {
+      const refusal = refusalOf(answer)
+      finish({ decision, ...refusal.item, ...elapsed() })
+      return refusal.result
+    }
+
+    const timeoutMs = Math.min(prepared.timeoutMs, timeLeft(call))
+    if (timeoutMs < 1000) {
+      return fail(
+        'This Mission segment is closing. Report a checkpoint now; the next segment can run the command.',
+        decision,
+      )
+    }
+
+    const stdout = outputTail()
+    const stderr = outputTail()
+    store.putItem(state, {
+      ...item,
+      decision,
+      status: 'running',
+      // Worked out when somebody looks: a command may write thousands of small pieces.
+      get stdoutTail() {
+        return stdout.text()
+      },
+      get stderrTail() {
+        return stderr.text()
+      },
+    })
+    let shown = 0
+    const show = (stream: 'stdout' | 'stderr', tail: OutputTail) => (chunk: string) => {
+      tail.push(chunk)
+      shown += Buffer.byteLength(chunk) + DELTA_BYTES
+      if (shown > LIVE_OUTPUT_BYTES) return
+      store.publish(threadId, 'item/commandExecution/outputDelta', {
+        threadId,
+        itemId: item.id,
+        stream,
+        chunk,
+      })
+    }
+    const { success, text, spawn } = await run(
+      { ...prepared, timeoutMs },
+      {
+        threadId,
+        sandbox: { ...config.sandbox, writableRoots },
+        readOnly: classification.rung === 0,
+        signal,
+        onStdout: show('stdout', stdout),
+        onStderr: show('stderr', stderr),
+      },
+    )
+    finish({
+      status: success ? 'completed' : signal.aborted ? 'interrupted' : 'failed',
+      decision,
+      stdoutTail: stdout.text(),
+      stderrTail: stderr.text(),
+      resultSummary: text,
+      ...(spawn ? { sandbox: spawn.decision, durationMs: spawn.durationMs } : elapsed()),
+      ...(typeof spawn?.exitCode === 'number' && { exitCode: spawn.exitCode }),
+    })
+    return { success, text }
+  }
+}
+
+const pendingDecision = ({ wantsNetwork }: PreparedCommand, writableRoots: string[]): SandboxDecision => ({
+  sandboxed: true,
+  profile: 'pending',
+  networkAllowed: wantsNetwork,
+  writableRoots,
+  reason: wantsNetwork
+    ? 'outbound network requested; it will remain denied unless this exact command is approved'
+    : 'deny-by-default confinement with no network egress',
+})
+
+/** Only a mission has to keep some of its turn for afterwards. */
+function timeLeft({ state, deadlineAt }: ToolCall<unknown>): number {
+  if (!state.config.mission || deadlineAt === undefined) return Number.POSITIVE_INFINITY
+  return Math.floor(deadlineAt - now() - MISSION_CHECKPOINT_RESERVE_MS)
+}
+
+interface OutputTail {
+  push(chunk: string): void
+  text(): string
+}
+
+function outputTail(): OutputTail {
+  let kept = ''
+  return {
+    push(chunk) {
+      kept += chunk
+      // Cut seldom, since each cut goes over all of it.
+      if (kept.length > 2 * ITEM_TAIL_BYTES) kept = boundUtf8(kept, ITEM_TAIL_BYTES)
+    },
+    text: () => boundUtf8(kept, ITEM_TAIL_BYTES),
+  }
+}

@@ -1,0 +1,68 @@
+import { readdir, rm, rmdir } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { PathResolver } from '../../paths/index.ts'
+import { PENDING_REMOTE_DELETION_FILE } from './pending-remote-deletion.ts'
+
+const SECRET_FILES = ['secrets.json', 'account.json', 'voice-secrets.json', 'connector-secrets.json']
+/** What documents and confined commands leave in the system's temporary folder. */
+const TEMP_SCRATCH_PREFIXES = ['orvo-office-', 'orvo-sbx-']
+
+interface LocalDeletionOutcome {
+  removed: number
+  /** What could not be removed. */
+  failed: string[]
+  keptPendingMarker: boolean
+}
+
+/**
+ * Deletes all that the application keeps on this machine, but for the data folder itself. Nothing may write there any
+ * more. What is most private goes first, in case somebody pulls the plug.
+ */
+export async function deleteLocalData(
+  paths: PathResolver,
+  { temporaryFolder = tmpdir() } = {},
+): Promise<LocalDeletionOutcome> {
+  const outcome: LocalDeletionOutcome = { removed: 0, failed: [], keptPendingMarker: false }
+  const databases = [paths.appDb, paths.entitiesDb, paths.agentRuntimeDb]
+  const named = [
+    ...databases.flatMap(path => ['', '-wal', '-shm', '-journal'].map(suffix => path + suffix)),
+    paths.backups,
+    paths.rollouts,
+    paths.changeJournal,
+    paths.artifacts,
+    paths.artifactReveals,
+    paths.workspace,
+    paths.logs,
+    paths.runtimeDir,
+    paths.settingsFile,
+    paths.bootLedgerFile,
+    ...SECRET_FILES.map(name => join(paths.root, name)),
+    paths.managedWorktrees,
+  ]
+  for (const path of named) await remove(path, outcome)
+  // Stays while another release channel has its trees in it.
+  await rmdir(dirname(paths.managedWorktrees)).catch(() => {})
+
+  for (const name of await namesIn(paths.root)) {
+    if (name === PENDING_REMOTE_DELETION_FILE) outcome.keptPendingMarker = true
+    else await remove(join(paths.root, name), outcome)
+  }
+  for (const name of await namesIn(temporaryFolder)) {
+    const ours = TEMP_SCRATCH_PREFIXES.some(prefix => name.startsWith(prefix))
+    if (ours) await remove(join(temporaryFolder, name), outcome)
+  }
+  return outcome
+}
+
+async function remove(path: string, outcome: LocalDeletionOutcome): Promise<void> {
+  try {
+    await rm(path, { recursive: true, maxRetries: 3 })
+    outcome.removed++
+  } catch (error) {
+    // Much of what could be there never was.
+    if ((error as { code?: unknown }).code !== 'ENOENT') outcome.failed.push(path)
+  }
+}
+
+const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])

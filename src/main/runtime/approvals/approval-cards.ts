@@ -1,0 +1,55 @@
+import type { PresentedApproval } from '../../../shared/approvals.ts'
+import type { Unsubscribe } from '../../../shared/services.ts'
+import type { ApprovalPresenter } from '../../agent/approvals/approval-options.ts'
+import { describeAction } from '../../agent/approvals/displayed-action.ts'
+import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
+
+type Listener = (cards: PresentedApproval[]) => void
+
+export interface ApprovalCardsOptions {
+  notifier: DesktopNotifier
+  /** The task that a thread belongs to. */
+  taskOf: (threadId: string) => string | undefined
+}
+
+/** The cards on screen, live and held, in the order in which they came. */
+export class ApprovalCards implements ApprovalPresenter {
+  readonly #options: ApprovalCardsOptions
+  readonly #cards = new Map<string, PresentedApproval>()
+  readonly #listeners = new Set<Listener>()
+
+  constructor(options: ApprovalCardsOptions) {
+    this.#options = options
+  }
+
+  all(): PresentedApproval[] {
+    return [...this.#cards.values()]
+  }
+
+  onChange(listener: Listener): Unsubscribe {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  present(card: PresentedApproval): void {
+    this.presentMany([card])
+    if (card.held) return
+    const { notifier, taskOf } = this.#options
+    notifier.approvalRequested(taskOf(card.threadId), describeAction(card.action))
+  }
+
+  presentMany(cards: PresentedApproval[]): void {
+    for (const card of cards) this.#cards.set(card.requestId, card)
+    this.#tell()
+  }
+
+  dismiss(requestId: string): void {
+    if (this.#cards.delete(requestId)) this.#tell()
+  }
+
+  #tell(): void {
+    const cards = this.all()
+    for (const listener of [...this.#listeners]) listener(cards)
+    this.#options.notifier.setWaitingCount(new Set(cards.map(({ threadId }) => threadId)).size)
+  }
+}

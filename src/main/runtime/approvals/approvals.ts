@@ -1,0 +1,93 @@
+import type { PresentedApproval } from '../../../shared/approvals.ts'
+import { heldEffectApprovedPrompt, heldEffectDeclinedPrompt } from '../../../shared/held-effects.ts'
+import type { ApprovalsService } from '../../../shared/services.ts'
+import type { TurnRecord } from '../../../shared/threads.ts'
+import type { AgentLog } from '../../agent/agentd-client.ts'
+import { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
+import { describeAction } from '../../agent/approvals/displayed-action.ts'
+import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
+import { type DbHandle, enqueueQueuedTurn, getThread, listQueuedTurns } from '../../db/index.ts'
+import { createLogger } from '../../log/index.ts'
+import { ApprovalCards } from './approval-cards.ts'
+
+export interface ApprovalsOptions {
+  db: DbHandle
+  notifier: DesktopNotifier
+  /** The task that a thread belongs to. */
+  taskOf: (threadId: string) => string | undefined
+  log: AgentLog
+}
+
+const log = createLogger('runtime')
+
+/** Ties the approval bridge to the tasks: their threads, their turns and their queues. */
+export class Approvals {
+  readonly bridge: ApprovalBridge
+  readonly service: ApprovalsService
+  readonly #cards: ApprovalCards
+  readonly #db: DbHandle
+  readonly #taskOf: ApprovalsOptions['taskOf']
+
+  constructor({ db, notifier, taskOf, log }: ApprovalsOptions) {
+    this.#db = db
+    this.#taskOf = taskOf
+    const cards = new ApprovalCards({ notifier, taskOf })
+    this.#cards = cards
+    this.bridge = new ApprovalBridge({
+      db,
+      presenter: cards,
+      resume: (card, outcome) => this.#resume(card, outcome),
+      log,
+    })
+    this.service = {
+      pending: async () => cards.all(),
+      onPendingChanged: listener => cards.onChange(listener),
+      respond: async response => this.bridge.resolve(response),
+    }
+  }
+
+  /** Whether an agent waits for the person's answer. */
+  get isAsking(): boolean {
+    return this.#cards.all().some(card => !card.held)
+  }
+
+  /** Brings back what earlier runs left waiting. */
+  restore(threadIds: Iterable<string>): void {
+    for (const threadId of threadIds) this.syncThread(threadId)
+    this.bridge.hydrateHolds(threadId => this.#taskOf(threadId) !== undefined)
+  }
+
+  /** To be called whenever a thread is new or its settings have changed. */
+  syncThread(threadId: string): void {
+    const thread = getThread(this.#db, threadId)
+    if (thread) this.bridge.setThreadContext(threadId, thread)
+  }
+
+  /** Nobody waits any more for what an ended turn had asked, so its cards must not look as if an answer ran anything. */
+  endTurn({ threadId, status, endCause }: TurnRecord): void {
+    if (status === 'interrupted' && !endCause)
+      this.bridge.denyThreadPending(threadId, 'The task was stopped.')
+    else this.bridge.holdThreadPending(threadId, 'timeout')
+    const queued = new Set(listQueuedTurns(this.#db, threadId, 200).map(turn => turn.clientMessageId))
+    this.bridge.clearThreadGrants(threadId, requestId => queued.has(requestId))
+  }
+
+  /** Queues what tells the agent of the answer. It has to ask for the action again: nothing old is ever replayed. */
+  #resume({ requestId, threadId, action }: PresentedApproval, outcome: 'approved' | 'declined'): void {
+    const conversationId = this.#taskOf(threadId)
+    if (!conversationId) return
+    const prompt = outcome === 'approved' ? heldEffectApprovedPrompt : heldEffectDeclinedPrompt
+    try {
+      enqueueQueuedTurn(this.#db, {
+        conversationId,
+        threadId,
+        // Tells later whether the message still waits, and with it the grant.
+        clientMessageId: requestId,
+        parts: [{ v: 1, type: 'text', text: prompt(describeAction(action)), origin: `approval_${outcome}` }],
+        source: 'manager',
+      })
+    } catch (error) {
+      log.error('approval.resume_failed', error, { threadId })
+    }
+  }
+}

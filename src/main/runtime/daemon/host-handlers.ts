@@ -1,0 +1,26 @@
+import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
+import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
+import type { HostHandlers } from '../../agent/client-capabilities.ts'
+import type { DbHandle } from '../../db/index.ts'
+import { appendDaemonAudit } from './daemon-audit.ts'
+
+export interface HostServices {
+  db: DbHandle
+  approvals: ApprovalBridge
+  requestModel: NonNullable<HostHandlers['model/request']>
+}
+
+/** What the daemon may ask of us. Whatever has no owner yet refuses. */
+export const hostHandlers = ({ db, approvals, requestModel }: HostServices): HostHandlers => ({
+  'audit/append': entry => appendDaemonAudit(db, entry),
+  'browser/requestTakeover': () => refuse('The task browser is not available yet.'),
+  'item/commandExecution/requestApproval': approvals.requestCommandApproval,
+  'item/fileChange/requestApproval': approvals.requestFileChangeApproval,
+  'item/network/requestApproval': approvals.requestNetworkApproval,
+  'item/tool/requestUserInput': () => refuse('Interactive tool input is not enabled.'),
+  'model/request': requestModel,
+})
+
+function refuse(reason: string): never {
+  throw new RpcCallError(RpcError.PolicyDenied, reason)
+}

@@ -1,3 +1,0 @@
-import { bridge } from '../bridge.ts'
-
-bridge.expose('api', { ...bridge, words: { said: [] } })

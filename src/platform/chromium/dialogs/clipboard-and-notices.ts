@@ -1,0 +1,56 @@
+import { BRAND } from '../../../shared/brand.ts'
+import type { Clipboard, Notices } from '../../contract.ts'
+import { fault } from '../../fault.ts'
+import { log, logIgnored } from '../../log.ts'
+import type { Engines } from '../engines/engine-pool.ts'
+import script from '../injected/clipboard-and-notices.ts?script'
+import { type DeskPage, openDeskPage } from './dialog-page.ts'
+
+const copiedAtMost = 4_000_000
+
+/** The clipboard and the notifications, served by one page that nobody sees. */
+export function clipboardAndNotices(engines: Engines): { clipboard: Clipboard; notices: Notices } {
+  const clicks = new Map<number, (() => void) | undefined>()
+  let lastId = 0
+  let opened: Promise<DeskPage> | null = null
+
+  const page = () => {
+    if (opened) return opened
+    const opening = openDeskPage(engines, { title: BRAND.name, script, words: {}, window: null }, told => {
+      const click = clicks.get(Number(told))
+      clicks.delete(Number(told))
+      click?.()
+    })
+    const forget = () => {
+      if (opened === opening) opened = null
+    }
+    // It lives as long as its engine; the next wish opens another.
+    opening.then(({ closed }) => closed.then(forget), forget)
+    opened = opening
+    return opening
+  }
+
+  return {
+    clipboard: {
+      async writeText(text) {
+        if (text.length > copiedAtMost) throw fault('BAD_INPUT', 'This text is too long to copy.')
+        if (!engines.running) throw fault('NO_ENGINE', 'Nothing can be copied before a window was open.')
+        await (await page()).call('copy', text)
+      },
+    },
+    notices: {
+      get supported() {
+        return engines.running
+      },
+      show({ onClick, ...notice }) {
+        if (!engines.running) return
+        const id = ++lastId
+        if (onClick) clicks.set(id, onClick)
+        page()
+          .then(page => page.call('notify', { id, ...notice }))
+          .catch(error => log('warn', 'platform.notice_not_shown', { error }))
+      },
+      setBadge: () => logIgnored('badge'),
+    },
+  }
+}

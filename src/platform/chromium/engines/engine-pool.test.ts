@@ -1,0 +1,87 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { engineOf, eventually, openWindow, startWeb } from '../web.fixture.ts'
+import type { WebOptions } from '../web.ts'
+import { findEngine } from './engine.ts'
+
+const hidden = { ORVO_E2E_WINDOW_MODE: 'hidden' }
+
+test('what keeps the window from opening is told in a sentence of its own', async () => {
+  const without = (env: Record<string, string>) => openWindow(startWeb({ env }), {})
+  const { PATH = '', HOME = '' } = process.env
+  await expect(without({ HOME, PATH: '/nowhere', ...hidden })).rejects.toMatchObject({
+    code: 'NO_ENGINE',
+    message: 'No Chromium or Chrome was found. Install one, or name it in ORVO_BROWSER.',
+  })
+  await expect(without({ HOME, PATH, ORVO_BROWSER: '/nowhere/chromium', ...hidden })).rejects.toMatchObject({
+    code: 'NO_ENGINE',
+  })
+  await expect(without({ HOME, PATH, ORVO_BROWSER: '/bin/false', ...hidden })).rejects.toMatchObject({
+    code: 'FAILED',
+    message: 'The web engine did not start (code 1).',
+  })
+  if (process.platform === 'linux') {
+    await expect(without({ HOME, PATH })).rejects.toMatchObject({
+      code: 'NO_DISPLAY',
+      message: 'There is no display to open a window on.',
+    })
+  }
+  const first = startWeb()
+  await openWindow(first, {})
+  const second = startWeb({ root: () => first.root })
+  await expect(openWindow(second, {})).rejects.toMatchObject({
+    code: 'PROFILE_BUSY',
+    message: 'Another Orvo is running on this data folder.',
+  })
+})
+
+/** A web whose browser is a script of the test's own, which finds `$ROOT`. */
+function startWebOn(script: string, options: Partial<WebOptions> = {}) {
+  const root = mkdtempSync(join(tmpdir(), 'orvo-browser-'))
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }))
+  const program = join(root, 'browser')
+  writeFileSync(program, `#!/bin/sh\nROOT='${root}'\n${script}`, { mode: 0o700 })
+  const env = { ...process.env, ...hidden, ...options.env, ORVO_BROWSER: program }
+  return { web: startWeb({ ...options, env }), seen: () => readFileSync(join(root, 'seen'), 'utf8') }
+}
+
+test('an engine that never answers keeps nobody from quitting', async () => {
+  const { web, seen } = startWebOn('echo started > "$ROOT/seen"; sleep 100')
+  const opening = openWindow(web, {})
+  opening.catch(() => {})
+  await eventually(() => expect(seen()).toContain('started'))
+  await web.engines.endAll()
+  await expect(opening).rejects.toMatchObject({ code: 'FAILED' })
+})
+
+test.each([
+  { dumps: true, folder: 'Crashpad' },
+  { dumps: false, folder: 'Partitions/orvo-app/Crashpad' },
+])('the engine gets no key, and writes its dumps into $folder', async ({ dumps, folder }) => {
+  const { web, seen } = startWebOn(`env > "$ROOT/seen"; exec '${findEngine(process.env)}' "$@"`, {
+    dumps: () => dumps,
+    env: { ANTHROPIC_API_KEY: 'sk-one', OPENAI_API_KEY: 'sk-two' },
+  })
+  await openWindow(web, {})
+  expect(seen()).toContain(`BREAKPAD_DUMP_LOCATION=${join(web.root, folder)}`)
+  expect(existsSync(join(web.root, folder))).toBe(true)
+  expect(seen()).not.toContain('sk-')
+})
+
+test('after all engines have ended the window counts as closed, nothing runs, and another can open', async () => {
+  const gone = vi.fn()
+  const web = startWeb({ windowsGone: gone, quit: gone })
+  const window = await openWindow(web, {})
+  const task = await web.profiles.open('persist:task-one')
+  const engines = ['orvo-app', 'task-one'].map(name => engineOf(join(web.root, 'Partitions', name)))
+  await web.engines.endAll()
+  expect(window.destroyed).toBe(true)
+  expect(gone).not.toHaveBeenCalled()
+  for (const engine of engines) expect(() => process.kill(engine, 0)).toThrow('ESRCH')
+  await expect(task.fetch('https://example.com/', { maxBytes: 1, timeoutMs: 1 })).rejects.toMatchObject({
+    code: 'CLOSED',
+  })
+  await openWindow(web, {})
+})

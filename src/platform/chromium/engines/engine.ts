@@ -1,0 +1,190 @@
+import { spawn } from 'node:child_process'
+import { accessSync, constants, statSync } from 'node:fs'
+import { delimiter, isAbsolute, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { childEnvironment } from '../../../node/child-environment.ts'
+import { signalGroup } from '../../../node/process-groups.ts'
+import { BRAND } from '../../../shared/brand.ts'
+import { fault } from '../../fault.ts'
+import { log } from '../../log.ts'
+import { openPipe, type Pipe } from '../cdp/cdp-connection.ts'
+
+/** One running Chromium: commands to the engine as a whole, and through `session` to its pages. */
+export interface Engine extends Pipe {
+  readonly hidden: boolean
+  /** "156.0.8078.159" */
+  readonly version: string
+  /** True from the first `end()` on: an end after that is no crash. */
+  readonly ending: boolean
+  /** Settles when the process has ended, asked or not. */
+  readonly ended: Promise<{ code: number | null; signal: string | null }>
+  /** Asks the engine to end, so that cookies and storage are written, and kills it after two seconds. */
+  end(): Promise<void>
+  /** Starts the program once more on this engine's profile, which opens a window in this engine. */
+  handOver(flags: readonly string[]): void
+}
+
+type Environment = Readonly<Record<string, string | undefined>>
+
+export interface EngineOptions {
+  env: Environment
+  /** The profile's folder. The engine makes one that is missing. */
+  profile: string
+  /** Runs headless. */
+  hidden: boolean
+  flags: readonly string[]
+  /** Where crash dumps go; without it they stay in the profile. */
+  dumps?: string | undefined
+  /** Kills an engine that has not answered yet: it has stored nothing, and may never answer. */
+  givenUp: AbortSignal
+}
+
+/** How long an engine may take to write what it stores, once it is told to end. */
+const END_MS = 2000
+/** Only an engine that hangs takes so long to answer at all. */
+const START_MS = 60_000
+const PROFILE_IN_USE = 21
+
+const commonFlags = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--hide-crash-restore-bubble',
+  // An error page would otherwise load again by itself, into the midst of the next wish.
+  '--disable-auto-reload',
+  // With it, going back pauses no request and stops before it commits: the layer would not see it.
+  '--disable-features=BackForwardCache',
+]
+
+export async function startEngine(options: EngineOptions): Promise<Engine> {
+  const { profile, hidden } = options
+  const program = findEngine(options.env)
+  if (!program) {
+    throw fault('NO_ENGINE', 'No Chromium or Chrome was found. Install one, or name it in ORVO_BROWSER.')
+  }
+  if (!hidden && !hasDisplay(options.env)) throw noDisplay()
+
+  const env = childEnvironment({
+    ...options.env,
+    // Its own choice would be the folder of the person's browser, which nothing of ours ever empties.
+    BREAKPAD_DUMP_LOCATION: options.dumps ?? join(profile, 'Crashpad'),
+  })
+  const flags = [`--user-data-dir=${profile}`, ...sandboxFlags()]
+  const child = spawn(
+    program,
+    [...commonFlags, ...flags, ...(hidden ? ['--headless=new'] : []), ...options.flags],
+    // A group of its own: Control+C in the terminal is a wish to quit that the application may refuse.
+    { env, detached: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+  )
+  const [, , complaints, commands, answers] = child.stdio as [null, null, Readable, Writable, Readable]
+  const pipe = openPipe(commands, answers)
+
+  let lastWords = ''
+  complaints.on('data', (text: Buffer) => {
+    lastWords = (lastWords + text).slice(-2000)
+  })
+  const kill = () => void signalGroup(child.pid ?? 0, 'SIGKILL')
+  const ended = new Promise<{ code: number | null; signal: string | null }>(resolve => {
+    child.once('error', () => resolve({ code: null, signal: null }))
+    child.once('exit', (code, signal) => {
+      // Its helpers write into the profile too; the caller may be about to remove that.
+      kill()
+      resolve({ code, signal })
+    })
+  })
+
+  const impatience = setTimeout(kill, START_MS)
+  options.givenUp.addEventListener('abort', kill)
+  const version = await Promise.race([
+    pipe.send('Browser.getVersion').then(
+      answer => answer.product.replace(/^.*\//, ''),
+      // The pipe closes a moment before the process ends, and only the end says why.
+      () => null,
+    ),
+    ended.then(() => null),
+  ])
+  clearTimeout(impatience)
+  options.givenUp.removeEventListener('abort', kill)
+  if (version === null) {
+    kill()
+    throw startFault((await ended).code, lastWords)
+  }
+
+  let ending = false
+  return {
+    ...pipe,
+    hidden,
+    version,
+    ended,
+    get ending() {
+      return ending
+    },
+    async end() {
+      ending = true
+      // It may end before it answers.
+      pipe.send('Browser.close').catch(() => {})
+      const impatience = setTimeout(kill, END_MS)
+      await ended
+      clearTimeout(impatience)
+    },
+    handOver(more) {
+      const second = spawn(program, [...flags, ...more], { env, detached: true, stdio: 'ignore' })
+      second.once('error', error => log('error', 'platform.window_failed', { error }))
+      second.unref()
+    },
+  }
+}
+
+function startFault(code: number | null, lastWords: string): Error {
+  // With a window, the second start opens it in the first one's engine and ends well.
+  if (code === PROFILE_IN_USE || code === 0) {
+    return fault('PROFILE_BUSY', `Another ${BRAND.name} is running on this data folder.`)
+  }
+  if (/display|X server|ozone/i.test(lastWords)) return noDisplay()
+  const reason = lastWords.trim().split('\n').at(-1)
+  return fault('FAILED', `The web engine did not start (${reason || `code ${code}`}).`)
+}
+
+const noDisplay = () => fault('NO_DISPLAY', 'There is no display to open a window on.')
+
+const hasDisplay = (env: Environment) =>
+  process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
+
+let warned = false
+
+/** Chromium refuses to run as root with its sandbox; the second flag keeps its warning bar off the page. */
+function sandboxFlags(): string[] {
+  if (process.getuid?.() !== 0) return []
+  if (!warned) log('warn', 'platform.engine_unsandboxed', { reason: 'running as root' })
+  warned = true
+  return ['--no-sandbox', '--test-type']
+}
+
+const macPrograms = [
+  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  '/Applications/Chromium.app/Contents/MacOS/Chromium',
+]
+const pathPrograms = ['chromium', 'chromium-browser', 'google-chrome']
+
+/** The program to start, or null. `ORVO_BROWSER` wins: when it names nothing that runs, nothing else is tried. */
+export function findEngine(env: Environment): string | null {
+  const wished = env.ORVO_BROWSER
+  if (wished) return isAbsolute(wished) && runs(wished) ? wished : null
+  const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute)
+  const onPath = pathPrograms.flatMap(name => folders.map(folder => join(folder, name)))
+  const onMac = macPrograms.flatMap(program => [program, join(env.HOME ?? '/', program)])
+  return [...(process.platform === 'darwin' ? onMac : []), ...onPath].find(runs) ?? null
+}
+
+function runs(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,66 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { engineOf, eventually, inPage, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
+
+test('a task’s profile keeps what it stored until it is removed', async () => {
+  const web = startWeb()
+  const folder = join(web.root, 'Partitions/task-one')
+  const origin = await serveWeb(({ url }, answer) => {
+    answer.writeHead(url === '/missing' ? 404 : 200, { 'content-type': 'image/png' })
+    answer.end('x'.repeat(1000))
+  })
+  const profile = await web.profiles.open('persist:task-one')
+  expect(await web.profiles.open('persist:task-one')).toBe(profile)
+  const get = async (path: string, maxBytes: number) => {
+    const { status, type, body } = await profile.fetch(origin + path, { maxBytes, timeoutMs: 10_000 })
+    return [status, type, body?.length ?? null]
+  }
+  expect(await get('/', 1000)).toEqual([200, 'image/png', 1000])
+  expect(await get('/', 999)).toEqual([200, 'image/png', null])
+  expect(await get('/missing', 1000)).toEqual([404, 'image/png', 0])
+  await expect(profile.fetch('file:///etc/passwd', { maxBytes: 1, timeoutMs: 1 })).rejects.toMatchObject({
+    code: 'BAD_INPUT',
+  })
+
+  await profile.close()
+  expect(readdirSync(folder).length).toBeGreaterThan(0)
+  await web.profiles.open('persist:task-one')
+  await web.profiles.remove('persist:task-one')
+  expect(existsSync(folder)).toBe(false)
+  for (const wrong of ['task-one', 'persist:../x', 'persist:', 'persist:orvo-app', 'persist:A']) {
+    await expect(web.profiles.remove(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
+    await expect(web.profiles.open(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
+  }
+})
+
+test('a profile that is still closing can be opened anew, and is removed only once nothing writes to it', async () => {
+  const web = startWeb()
+  const folder = join(web.root, 'Partitions/task-one')
+  const first = await web.profiles.open('persist:task-one')
+  void first.close()
+  const second = await web.profiles.open('persist:task-one')
+  expect(second).not.toBe(first)
+  const engine = engineOf(folder)
+  void second.close()
+  await web.profiles.remove('persist:task-one')
+  expect(() => process.kill(engine, 0)).toThrow('ESRCH')
+  expect(existsSync(folder)).toBe(false)
+})
+
+test('the interface keeps what it stored over a restart, until that is cleared under its open page', async () => {
+  const web = startWeb()
+  const stored = "return [localStorage.getItem('a'), document.cookie]"
+  const open = async () => {
+    const { page } = await openWindow(web, { '/': '<p>' })
+    await page.load('app://app/')
+    return page
+  }
+  await inPage(await open(), "localStorage.setItem('a', '1'); document.cookie = 'b=2; Max-Age=1000'")
+  await web.engines.endAll()
+  const page = await open()
+  expect(await inPage(page, stored)).toEqual(['1', 'b=2'])
+  await web.profiles.clearApp()
+  await eventually(async () => expect(await inPage(page, stored)).toEqual([null, '']))
+  expect(page.destroyed).toBe(false)
+})

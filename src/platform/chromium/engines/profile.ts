@@ -1,0 +1,125 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { PermissionAsk, Profile, Profiles } from '../../contract.ts'
+import { fault } from '../../fault.ts'
+import { fetchIn } from '../network/fetch-resource.ts'
+import { viewsNotHere } from '../views/view.ts'
+import type { Engine } from './engine.ts'
+import type { AllEngines, GuardedEngine } from './engine-pool.ts'
+
+type PermissionRule = Parameters<Profile['setPermissionRule']>[0]
+type Granted = 'audioCapture' | 'clipboardReadWrite' | 'clipboardSanitizedWrite'
+
+/** All that may be asked for, and only by the interface; everything else is refused unasked. */
+const ASKS: readonly [PermissionAsk['permission'], PermissionAsk['media'], Granted][] = [
+  ['media', ['audio'], 'audioCapture'],
+  ['clipboard-read', [], 'clipboardReadWrite'],
+  ['clipboard-sanitized-write', [], 'clipboardSanitizedWrite'],
+]
+
+/** What one set of pages stores, and the engine that runs them while it runs. */
+export class EngineProfile implements Profile {
+  readonly partition: string
+  running: GuardedEngine | null = null
+  #permissionRule: PermissionRule = () => false
+
+  constructor(partition: string) {
+    this.partition = partition
+  }
+
+  setPermissionRule(rule: PermissionRule): void {
+    this.#permissionRule = rule
+  }
+
+  /** Asks the rule once and makes its answers standing grants: this engine cannot ask us at every request. */
+  async grantToInterface(engine: Engine): Promise<void> {
+    const granted = ASKS.filter(([permission, media]) =>
+      this.#permissionRule({ permission, media, url: 'app://app/' }),
+    )
+    const permissions = granted.map(([, , name]) => name)
+    await engine.send('Browser.grantPermissions', { origin: 'https://app', permissions })
+  }
+
+  newView(): Promise<never> {
+    return Promise.reject(viewsNotHere())
+  }
+
+  async fetch(url: string, limits: Parameters<Profile['fetch']>[1]): ReturnType<Profile['fetch']> {
+    if (!this.running) throw fault('CLOSED', 'This profile is closed.')
+    return fetchIn(this.running, url, limits)
+  }
+
+  async close(): Promise<void> {
+    await this.running?.engine.end()
+  }
+}
+
+export class EngineProfiles implements Profiles {
+  readonly app = new EngineProfile('persist:orvo-app')
+  readonly #engines: AllEngines
+  readonly #root: () => string
+  readonly #open = new Map<string, Promise<EngineProfile>>()
+
+  constructor(engines: AllEngines, root: () => string) {
+    this.#engines = engines
+    this.#root = root
+  }
+
+  open(partition: string): Promise<Profile> {
+    const known = this.#open.get(partition)
+    if (known) {
+      return known.then(async profile => {
+        if (!profile.running?.engine.ending) return profile
+        // Its folder is free only once it has closed.
+        await profile.close()
+        return this.open(partition)
+      })
+    }
+    const opening = this.#start(partition)
+    this.#open.set(partition, opening)
+    const forget = () => {
+      if (this.#open.get(partition) === opening) this.#open.delete(partition)
+    }
+    opening.then(({ running }) => running?.engine.ended.then(forget), forget)
+    return opening
+  }
+
+  async remove(partition: string): Promise<void> {
+    const folder = this.#folder(partition)
+    const open = await this.#open.get(partition)?.catch(() => undefined)
+    await open?.close()
+    await rm(folder, { recursive: true, force: true })
+  }
+
+  async clearApp(): Promise<void> {
+    const { running } = this.app
+    if (!running || running.engine.ending) {
+      await running?.engine.ended
+      await rm(join(this.#root(), 'Partitions/orvo-app'), { recursive: true, force: true })
+      return
+    }
+    const { engine, first } = running
+    const { sessionId } = await engine.send('Target.attachToTarget', { targetId: first, flatten: true })
+    const session = engine.session(sessionId)
+    await Promise.all([
+      session.send('Storage.clearDataForOrigin', { origin: 'https://app', storageTypes: 'all' }),
+      session.send('Network.clearBrowserCookies'),
+      session.send('Network.clearBrowserCache'),
+    ])
+    await engine.send('Target.detachFromTarget', { sessionId })
+  }
+
+  async #start(partition: string): Promise<EngineProfile> {
+    const profile = new EngineProfile(partition)
+    profile.running = await this.#engines.startTask(this.#folder(partition))
+    return profile
+  }
+
+  #folder(partition: string): string {
+    const name = /^persist:([a-z0-9-]{1,64})$/.exec(partition)?.[1]
+    if (!name || partition === this.app.partition) {
+      throw fault('BAD_INPUT', `${JSON.stringify(partition)} names no profile of a task.`)
+    }
+    return join(this.#root(), 'Partitions', name)
+  }
+}

@@ -1,0 +1,3 @@
+import { bridge } from '../../bridge.ts'
+
+bridge.expose('api', { ...bridge, words: { said: [] } })

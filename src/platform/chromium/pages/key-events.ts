@@ -1,0 +1,59 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Modifier } from '../../contract.ts'
+import { fault } from '../../fault.ts'
+
+type KeyEvent = Protocol.Input.DispatchKeyEventRequest
+
+const NAMED: Readonly<Record<string, { number: number; text?: string }>> = {
+  Backspace: { number: 8 },
+  Tab: { number: 9 },
+  // Without its text, Enter submits nothing and says nothing.
+  Enter: { number: 13, text: '\r' },
+  Escape: { number: 27 },
+  Space: { number: 32, text: ' ' },
+  PageUp: { number: 33 },
+  PageDown: { number: 34 },
+  End: { number: 35 },
+  Home: { number: 36 },
+  ArrowLeft: { number: 37 },
+  ArrowUp: { number: 38 },
+  ArrowRight: { number: 39 },
+  ArrowDown: { number: 40 },
+  Delete: { number: 46 },
+}
+
+const BITS: Readonly<Record<Modifier, number>> = { alt: 1, control: 2, meta: 4, shift: 8 }
+
+/** The two events of one stroke, as a keyboard would give them. */
+export function keyStroke(name: string, modifiers: readonly Modifier[]): [KeyEvent, KeyEvent] {
+  const bits = modifiers.reduce((sum, modifier) => sum | BITS[modifier], 0)
+  const { text, ...key } = keyNamed(name === ' ' ? 'Space' : name, modifiers.includes('shift'))
+  const stroke = { ...key, modifiers: bits, nativeVirtualKeyCode: key.windowsVirtualKeyCode }
+  // A chord types nothing.
+  const types = text !== undefined && !modifiers.some(modifier => modifier !== 'shift')
+  const down: KeyEvent = types ? { type: 'keyDown', text, ...stroke } : { type: 'rawKeyDown', ...stroke }
+  return [down, { type: 'keyUp', ...stroke }]
+}
+
+function keyNamed(name: string, shift: boolean) {
+  const named = NAMED[name]
+  if (named) {
+    return {
+      key: named.text === ' ' ? ' ' : name,
+      code: name,
+      windowsVirtualKeyCode: named.number,
+      text: named.text,
+    }
+  }
+  const letter = /^[a-z]$/i.test(name)
+  if (letter || /^\d$/.test(name)) {
+    const key = letter && shift ? name.toUpperCase() : name
+    const code = `${letter ? 'Key' : 'Digit'}${name.toUpperCase()}`
+    return { key, code, windowsVirtualKeyCode: name.toUpperCase().charCodeAt(0), text: key }
+  }
+  const number = Number(/^F(\d{1,2})$/.exec(name)?.[1])
+  if (number >= 1 && number <= 12) {
+    return { key: name, code: name, windowsVirtualKeyCode: 111 + number, text: undefined }
+  }
+  throw fault('BAD_INPUT', `There is no key ${name}.`)
+}

@@ -1,0 +1,105 @@
+import { readFile } from 'node:fs/promises'
+import type { Page, Window, WindowOptions, Windows } from '../../contract.ts'
+import { fault } from '../../fault.ts'
+import { logIgnored } from '../../log.ts'
+import { type AllEngines, blankWindow } from '../engines/engine-pool.ts'
+import type { EngineProfile } from '../engines/profile.ts'
+import { EnginePage, type PageParts } from '../pages/page.ts'
+import { EngineWindow, type WindowParts } from './window.ts'
+
+export interface WindowsParts extends Pick<WindowParts, 'activated' | 'quit'>, Pick<PageParts, 'receive'> {
+  engines: AllEngines
+  profile: EngineProfile
+  version: string
+  /** Before the page loads anything. */
+  pageMade(page: Page): void
+  windowsGone(): void
+}
+
+/** Opens the main window; there is never more than one. */
+export class EngineWindows implements Windows {
+  readonly #parts: WindowsParts
+  #open = false
+  #window: EngineWindow | undefined
+
+  constructor(parts: WindowsParts) {
+    this.#parts = parts
+  }
+
+  async open(options: WindowOptions): Promise<Window> {
+    check(options)
+    if (this.#open) throw fault('BAD_INPUT', 'The main window is open already.')
+    this.#open = true
+    try {
+      this.#window = await this.#make(options)
+      return this.#window
+    } catch (error) {
+      this.#open = false
+      // Else a window without a page may stay on the screen.
+      await this.#parts.profile.close()
+      throw error
+    }
+  }
+
+  /** Raises `closing` as a quit does; answers whether nobody prevented it. */
+  mayClose(): boolean {
+    return !this.#window || this.#window.destroyed || this.#window.mayClose()
+  }
+
+  async #make(options: WindowOptions): Promise<EngineWindow> {
+    const { engines, profile, version, receive, pageMade, activated, quit, windowsGone } = this.#parts
+    const bridge = await readFile(options.bridge, 'utf8').catch(error => {
+      throw fault('FAILED', `The page's bridge script is missing: ${options.bridge}`, error)
+    })
+    const running = await engines.startMain(flagsFor(options))
+    const { engine, first: targetId, pages } = running
+    profile.running = running
+    const page = await EnginePage.take({
+      engine,
+      targetId,
+      profile,
+      bridge,
+      versions: { shell: version, engine: engine.version, runtime: process.versions.node },
+      developerTools: options.developerTools,
+      receive,
+    })
+    pages.add(page)
+    pageMade(page)
+    await profile.grantToInterface(engine)
+    return EngineWindow.open({
+      engine,
+      page,
+      minimum: { width: options.minWidth, height: options.minHeight },
+      activated,
+      quit,
+      gone: lost => {
+        this.#open = false
+        if (lost) quit()
+        // Whoever ended all engines knows that the window went with them.
+        else if (!engine.ending) windowsGone()
+        void engine.end()
+      },
+    })
+  }
+}
+
+function check({ width, height, minWidth, minHeight, x, y }: WindowOptions): void {
+  const sizes = [width, height, minWidth, minHeight]
+  const places = [x, y].filter(place => place !== undefined)
+  if (sizes.every(size => Number.isInteger(size) && size > 0) && places.every(Number.isInteger)) return
+  throw fault('BAD_INPUT', 'A window needs whole sizes above zero, and a whole position or none.')
+}
+
+function flagsFor({ width, height, x, y, look }: WindowOptions): string[] {
+  logIgnored('look.titleBar')
+  if (look.buttons) logIgnored('look.buttons')
+  if (look.vibrancy) logIgnored('look.vibrancy')
+  const colour = /^#[\da-f]{6}$/i.exec(look.background)?.[0]
+  if (!colour) logIgnored('look.background')
+  return [
+    blankWindow(colour),
+    `--window-size=${width},${height}`,
+    ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
+    '--class=orvo',
+  ]
+}

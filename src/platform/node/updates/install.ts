@@ -1,0 +1,102 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { access, constants, mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { basename, dirname, join, relative } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { childEnvironment } from '../../../node/child-environment.ts'
+import { signalGroup } from '../../../node/process-groups.ts'
+import { flushFolder } from '../../../node/replace-file.ts'
+import { fault } from '../../fault.ts'
+
+/** An application on this machine. */
+export interface Installation {
+  /** What an update replaces: on a Mac the whole bundle. */
+  folder: string
+  /** The folder of our code, seen from there. */
+  code: string
+}
+
+export function installationOf(code: string): Installation {
+  const folder = /^.+?\.app(?=\/)/.exec(code)?.[0] ?? code
+  return { folder, code: relative(folder, code) }
+}
+
+/** An application that was fetched, whole and as it was signed. */
+export interface Successor {
+  version: string
+  archive: Uint8Array
+}
+
+/** Unpacks an application into a new folder, and refuses one that is not what was promised. */
+export async function unpack({ version, archive }: Successor, into: string, code: string): Promise<void> {
+  await mkdir(into)
+  // It leaves out, and fails for, all that would land outside.
+  await run('tar', ['-xzof', '-', '-C', into], archive)
+  const about = JSON.parse(await readFile(join(into, code, 'package.json'), 'utf8'))
+  if (about.version !== version) throw fault('FAILED', `The archive holds version ${about.version}.`)
+  if (process.platform === 'darwin') await run('codesign', ['--verify', '--deep', '--strict', into])
+}
+
+/** Puts the successor in the application's place and starts it, once this process has ended. Answers how to call that off. */
+export async function replaceAtExit(
+  { folder, code }: Installation,
+  successor: Successor,
+): Promise<() => void> {
+  await access(folder, constants.W_OK)
+  // Beside it: only within one file system is a folder moved in one step.
+  const work = join(dirname(folder), `.${basename(folder)}.update`)
+  const clear = () => rm(work, { recursive: true, force: true })
+  await clear()
+  await mkdir(work)
+  try {
+    await unpack(successor, join(work, 'new'), code)
+    await flushAll(work)
+  } catch (error) {
+    await clear()
+    throw error
+  }
+  const start = [process.execPath, ...process.execArgv, join(folder, code)]
+  const waiting = spawn('/bin/sh', ['-c', REPLACE, 'sh', folder, work, ...start], {
+    // The folder in which we were started may be the one that goes.
+    cwd: dirname(folder),
+    // Orvo itself starts again: it gets the whole environment, the person's keys included.
+    env: process.env,
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  })
+  await once(waiting, 'spawn')
+  waiting.unref()
+  return () => {
+    signalGroup(waiting.pid ?? 0, 'SIGKILL')
+    // What stays is cleared away by the next update.
+    clear().catch(() => {})
+  }
+}
+
+/**
+ * The two moves follow each other at once, so that a crash hardly finds the place empty, and what was there comes
+ * back when the second fails.
+ */
+const REPLACE = `
+cat # ends when Orvo does: the system closes the other end
+folder=$1 work=$2
+shift 2
+mv "$folder" "$work/old" && { mv "$work/new" "$folder" || mv "$work/old" "$folder"; }
+[ -d "$folder" ] && rm -rf "$work"
+exec "$@"`
+
+/** Else a power cut after the moves could leave an application of empty files. */
+async function flushAll(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isSymbolicLink()) await flushFolder(join(entry.parentPath, entry.name))
+  }
+}
+
+async function run(program: string, args: string[], input?: Uint8Array): Promise<void> {
+  const child = spawn(program, args, { env: childEnvironment(), stdio: ['pipe', 'ignore', 'pipe'] })
+  // One that ends before it has read all tells why by its exit.
+  child.stdin.on('error', () => {})
+  child.stdin.end(input)
+  const [said, [code]] = await Promise.all([text(child.stderr), once(child, 'close')])
+  if (code !== 0) throw fault('FAILED', `${program} failed: ${said}`)
+}

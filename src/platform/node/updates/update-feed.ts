@@ -1,0 +1,128 @@
+import { hash } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { replaceFile } from '../../../node/replace-file.ts'
+import type { Offer, UpdateEvents } from '../../contract.ts'
+import { fault } from '../../fault.ts'
+import { fetchBytes } from './fetch-bytes.ts'
+import type { Successor } from './install.ts'
+import { isNewer } from './newer-version.ts'
+import type { Offered } from './update-offer.ts'
+
+const DOWNLOAD_WITHIN_MS = 30 * 60_000
+
+export interface FeedParts {
+  url: string
+  key: string
+  /** The version that runs. */
+  running: string
+  /** Where the archive is kept until it is installed. */
+  file: string
+  /** Fails for an archive that could not be installed. */
+  tryOut: (successor: Successor) => Promise<void>
+  tell: <K extends keyof UpdateEvents>(name: K, event: UpdateEvents[K]) => void
+}
+
+/** One feed: what it offers, and the archive that was fetched from it. Once closed it is silent. */
+export class Feed {
+  readonly #parts: FeedParts
+  readonly #closed = new AbortController()
+  #checking: Promise<Offer> | undefined
+  #downloads = Promise.resolve()
+  #ready: { version: string; sha512: string } | undefined
+
+  constructor(parts: FeedParts) {
+    this.#parts = parts
+  }
+
+  /** Fails when the offer cannot be had; a download that it begins tells of itself. */
+  check(): Promise<Offer> {
+    this.#checking ??= this.#check().finally(() => {
+      this.#checking = undefined
+    })
+    return this.#checking
+  }
+
+  /** The version last told as downloaded. */
+  get ready(): string | undefined {
+    return this.#ready?.version
+  }
+
+  /** That version's archive, checked once more: caches are cleared by many. */
+  async successor(): Promise<Successor> {
+    const archive = this.#ready && (await this.#kept(this.#ready.sha512))
+    if (!this.#ready || !archive) throw fault('FAILED', 'The downloaded update is no longer there.')
+    return { version: this.#ready.version, archive }
+  }
+
+  close(): void {
+    this.#closed.abort()
+    rmSync(this.#parts.file, { force: true })
+  }
+
+  async #check(): Promise<Offer> {
+    const { url, key, running, file } = this.#parts
+    this.#tell('checking', {})
+    // It brings the schema library, which no start has to wait for.
+    const { readOffer } = await import('./update-offer.ts')
+    const offer = await readOffer(url, key, this.#closed.signal)
+    if (isNewer(offer.version, running)) {
+      this.#tell('available', offer)
+      // One after the other, so that the second offer of one archive finds it there.
+      this.#downloads = this.#downloads.then(() => this.#download(offer))
+    } else {
+      this.#tell('none', {})
+      // The update that has just been installed.
+      if (!this.#ready) await rm(file, { force: true })
+    }
+    return offer
+  }
+
+  async #download(offer: Offered): Promise<void> {
+    const { version, files } = offer
+    const [{ url, size, sha512 }] = files
+    // Nothing is fetched that could not be checked.
+    if (!sha512) return
+    try {
+      const archive = (await this.#kept(sha512)) ?? (await this.#fetch(url, size, sha512))
+      await this.#parts.tryOut({ version, archive })
+      this.#ready = { version, sha512 }
+      this.#tell('downloaded', offer)
+    } catch (error) {
+      this.#tell('error', error as Error)
+    }
+  }
+
+  async #fetch(name: string, size: number, sha512: string): Promise<Uint8Array> {
+    const { url, file } = this.#parts
+    let told = 0
+    const archive = await fetchBytes(`${url}/${name}`, {
+      maxBytes: size,
+      withinMs: DOWNLOAD_WITHIN_MS,
+      stopped: this.#closed.signal,
+      onReceived: bytes => {
+        const percent = Math.floor((bytes / size) * 100)
+        if (percent > told) this.#tell('progress', { percent })
+        told = percent
+      },
+    })
+    if (!archive) throw fault('FAILED', 'The feed names an archive that it does not have.')
+    if (sha512Of(archive) !== sha512) throw fault('FAILED', 'The archive has another sha512 than was signed.')
+    await mkdir(dirname(file), { recursive: true, mode: 0o700 })
+    await replaceFile(file, archive, { beforeRename: () => this.#closed.signal.throwIfAborted() })
+    return archive
+  }
+
+  /** The archive when it is there and whole, perhaps from an earlier start. */
+  async #kept(sha512: string): Promise<Uint8Array | null> {
+    const archive = await readFile(this.#parts.file).catch(() => null)
+    return archive && sha512Of(archive) === sha512 ? archive : null
+  }
+
+  #tell: FeedParts['tell'] = (name, event) => {
+    if (!this.#closed.signal.aborted) this.#parts.tell(name, event)
+  }
+}
+
+const sha512Of = (bytes: Uint8Array): string => hash('sha512', bytes, 'base64')

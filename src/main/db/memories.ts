@@ -10,7 +10,7 @@ import { upsertRow } from './sqlite/write-row.ts'
 
 export const MAX_MEMORIES = 500
 const MAX_FACT_LENGTH = 2000
-const PROVENANCES: readonly MemoryProvenance[] = ['user_statement', 'agent_inference', 'external']
+export const PROVENANCES: readonly MemoryProvenance[] = ['user_statement', 'agent_inference', 'external']
 
 export interface MemoryDoc extends MemoryFact {
   title: string

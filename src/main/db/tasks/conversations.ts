@@ -82,6 +82,14 @@ export function getConversation(db: DbHandle, id: string): ConversationRecord | 
   return row && toConversation(row)
 }
 
+/** The ids of the tasks above a task, its parent first. Parent links that form a cycle end at the first repeat. */
+export function ancestorsOf(db: DbHandle, id: string): string[] {
+  const parentOf = (child: string) => getConversation(db, child)?.parentConversationId
+  const chain = new Set([id])
+  for (let parent = parentOf(id); parent && !chain.has(parent); parent = parentOf(parent)) chain.add(parent)
+  return [...chain].slice(1)
+}
+
 export interface ConversationFilter {
   projectId?: string | null
   includeArchived?: boolean

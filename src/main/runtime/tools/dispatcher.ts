@@ -1,0 +1,66 @@
+import type { DynamicToolResult, HostRequests } from '../../../shared/daemon-methods.ts'
+import type { DbHandle } from '../../db/index.ts'
+import { mayDelegate } from '../delegation/delegation-rules.ts'
+import { objectValue } from './tool-arguments.ts'
+import { dynamicToolResult, type ToolHandler, type ToolHandlers } from './tool-call.ts'
+import { CAPABILITY_TOOLS } from './tool-sets.ts'
+
+type ToolRequest = HostRequests['item/tool/call'][0]
+
+export interface ToolDispatcherOptions {
+  db: DbHandle
+  /** The task that a thread belongs to. */
+  taskOf: (threadId: string) => string | undefined
+  handlers: ToolHandlers
+}
+
+/** Serves the daemon's calls of dynamic tools: checks that the task may use the tool, then runs its handler. */
+export class ToolDispatcher {
+  readonly #db: DbHandle
+  readonly #taskOf: ToolDispatcherOptions['taskOf']
+  readonly #handlers: Map<string, ToolHandler>
+  /** The tools of each thread that was started since this launch. */
+  readonly #threadTools = new Map<string, ReadonlySet<string>>()
+
+  constructor({ db, taskOf, handlers }: ToolDispatcherOptions) {
+    this.#db = db
+    this.#taskOf = taskOf
+    this.#handlers = new Map(Object.entries(handlers))
+  }
+
+  /** Records which tools a new thread was given. */
+  declare(threadId: string, tools: readonly string[]): void {
+    this.#threadTools.set(threadId, new Set(tools))
+  }
+
+  /** Never rejects: a failure is a result, so that the model can read it and go on. */
+  async handleDynamicTool(request: ToolRequest): Promise<DynamicToolResult> {
+    try {
+      const { threadId, turnId, callId } = request
+      const conversationId = this.#taskOf(threadId)
+      if (!conversationId) throw new Error('The task owning this tool call no longer exists.')
+      const handler = this.#permittedHandler(request, conversationId)
+      return await handler({ threadId, turnId, callId, conversationId, args: objectValue(request.arguments) })
+    } catch (error) {
+      return dynamicToolResult(false, failureText(error))
+    }
+  }
+
+  #permittedHandler({ threadId, tool }: ToolRequest, conversationId: string): ToolHandler {
+    // Of a thread from an earlier launch only the daemon knows the tools, and it refuses all others itself.
+    const declared = this.#threadTools.get(threadId)?.has(tool) ?? true
+    if (CAPABILITY_TOOLS.some(name => name === tool)) {
+      if (!declared) throw new Error(`This task was not given the ${tool} tool.`)
+    } else if (tool !== 'memory_commit' && !(declared && mayDelegate(this.#db, conversationId))) {
+      throw new Error('This task cannot delegate. A task created by another task cannot create its own.')
+    }
+    const handler = this.#handlers.get(tool)
+    if (!handler) throw new Error('That coordination action is not available.')
+    return handler
+  }
+}
+
+function failureText(error: unknown): string {
+  if (!(error instanceof Error)) return 'The action failed.'
+  return 'code' in error && typeof error.code === 'string' ? `${error.code}: ${error.message}` : error.message
+}

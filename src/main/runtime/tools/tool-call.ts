@@ -1,0 +1,41 @@
+import type { DynamicToolResult } from '../../../shared/daemon-methods.ts'
+import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { DynamicToolName } from '../../../shared/tool-names.ts'
+import type { ToolArguments } from './tool-arguments.ts'
+
+const MAX_RESULT_LENGTH = 48_000
+
+/** A call of a tool that the main process serves, once the dispatcher has let it pass. */
+export interface ToolCall {
+  threadId: string
+  turnId: string
+  callId: string
+  /** The task that calls. */
+  conversationId: string
+  args: ToolArguments
+}
+
+/** What a handler throws reaches the model as a failed result: the error's code, if it has one, and its message. */
+export type ToolHandler = (call: ToolCall) => DynamicToolResult | Promise<DynamicToolResult>
+
+export type ToolHandlers = Partial<Record<DynamicToolName, ToolHandler>>
+
+/** A text reaches the model as it is, anything else as JSON. */
+export function dynamicToolResult(
+  success: boolean,
+  value: string | object,
+  artifacts: readonly ArtifactRef[] = [],
+): DynamicToolResult {
+  const text = ellipsize(typeof value === 'string' ? value : JSON.stringify(value), MAX_RESULT_LENGTH)
+  return {
+    success,
+    contentItems: [
+      { type: 'inputText', text },
+      ...artifacts.map(artifact => ({ type: 'inputArtifact' as const, artifact })),
+    ],
+  }
+}
+
+/** At most `limit` characters; the last is an ellipsis when the text was longer. */
+export const ellipsize = (text: string, limit: number): string =>
+  text.length > limit ? `${text.slice(0, limit - 1)}…` : text

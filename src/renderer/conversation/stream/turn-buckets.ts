@@ -1,0 +1,24 @@
+import type { ThreadItem } from '../../../shared/thread-items.ts'
+import type { DisplayTurn } from '../../../shared/threads.ts'
+import type { ThreadStreamSnapshot } from './thread-stream-store.ts'
+
+/** One turn's share of a snapshot. */
+export interface TurnBucket {
+  turnId: string
+  /** Absent when the snapshot has items of the turn but not its record. */
+  turn?: DisplayTurn
+  items: ThreadItem[]
+}
+
+/** In the order of each turn's first item; turns that have no items yet come last. */
+export function bucketByTurn({ items, turns }: Pick<ThreadStreamSnapshot, 'items' | 'turns'>): TurnBucket[] {
+  const buckets = new Map<string, TurnBucket>()
+  function bucketOf(turnId: string): TurnBucket {
+    const bucket = buckets.get(turnId) ?? { turnId, items: [] }
+    buckets.set(turnId, bucket)
+    return bucket
+  }
+  for (const item of items) bucketOf(item.turnId).items.push(item)
+  for (const turn of turns) bucketOf(turn.id).turn = turn
+  return [...buckets.values()]
+}

@@ -1,10 +1,11 @@
+import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { PACKAGED_CSP } from './src/main/scheme/content-policy.ts'
 
 export default defineConfig({
   root: 'src/renderer',
-  plugins: [react(), contentPolicy()],
+  plugins: [react(), tailwindcss(), contentPolicy()],
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,

@@ -1,0 +1,62 @@
+import type { ReactNode } from 'react'
+import { cn } from '../cn.ts'
+import { Button } from '../controls/button.tsx'
+
+interface ErrorBannerProps {
+  /** A plain sentence for a person. */
+  title: string
+  /** The failure's own message, folded away. */
+  detail?: string | null
+  onRetry?: () => void
+  retryLabel?: string
+  /** Stands after the retry button; a small ghost pill as a rule. */
+  action?: ReactNode
+  className?: string
+}
+
+/** The interface's one shape for a failure. */
+export function ErrorBanner({
+  title,
+  detail,
+  onRetry,
+  retryLabel = 'Try again',
+  action,
+  className,
+}: ErrorBannerProps) {
+  return (
+    <div
+      role="alert"
+      className={cn(
+        'flex flex-col gap-1.5 rounded-lg bg-destructive/8 px-3 py-2.5 text-destructive text-ui',
+        className,
+      )}
+    >
+      <p className="wrap-anywhere select-text font-medium">{title}</p>
+      {detail && (
+        <details className="text-xs">
+          <summary className="w-fit rounded-sm">Details</summary>
+          <p className="wrap-anywhere mt-1 max-h-40 select-text overflow-y-auto whitespace-pre-wrap font-mono">
+            {detail}
+          </p>
+        </details>
+      )}
+      {(onRetry || action) && (
+        <div className="mt-0.5 flex items-center gap-1.5">
+          {onRetry && (
+            <Button
+              type="button"
+              variant="outline"
+              size="sm"
+              shape="pill"
+              className="text-xs"
+              onClick={() => onRetry()}
+            >
+              {retryLabel}
+            </Button>
+          )}
+          {action}
+        </div>
+      )}
+    </div>
+  )
+}

@@ -15,6 +15,9 @@ export const MISSION_STATES = [
 ] as const
 export type MissionState = (typeof MISSION_STATES)[number]
 
+export const isMissionTerminal = (state: MissionState): boolean =>
+  state !== 'running' && state !== 'needs_you'
+
 export type CheckpointStatus = 'complete' | 'continue' | 'needs_user' | 'blocked'
 
 /** The model's report at the end of a mission's segment. */

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import { BRAND } from '../../shared/brand.ts'
-import { mutatePath, queryPath, subscribePath } from '../foundation/link.ts'
+import { mutatePath, queryPath, subscribePath } from '../foundation/link/index.ts'
 
 /** Shown until there are tasks to show: whether everything that does the work is up. */
 export function WelcomeScreen() {
@@ -9,8 +9,8 @@ export function WelcomeScreen() {
   const [failure, setFailure] = useState<string | null>(null)
   const [health, setHealth] = useState<RuntimeHealth>({ state: 'starting', message: null })
   useEffect(() => {
-    queryPath<AppInfo>('system.info').then(setInfo, (error: Error) => setFailure(error.message))
-    return subscribePath<RuntimeHealth>('system.runtimeHealthWatch', undefined, {
+    queryPath('system.info').then(setInfo, (error: Error) => setFailure(error.message))
+    return subscribePath('system.runtimeHealthWatch', undefined, {
       next: setHealth,
       error: ({ message }) => setHealth({ state: 'failed', message }),
     })

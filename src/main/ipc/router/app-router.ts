@@ -35,3 +35,5 @@ export const appRouter = router({
   updates: updatesRouter,
   usage: usageRouter,
 })
+
+export type AppRouter = typeof appRouter

@@ -1,11 +1,23 @@
 import { deserialize, type SuperJSONResult, serialize } from 'superjson'
-import type { PageBridge } from '../../shared/page-bridge.ts'
-import type { ProcedureError, ProcedureType } from '../../shared/procedure-messages.ts'
+import type { PageBridge } from '../../../shared/page-bridge.ts'
+import type { ProcedureError, ProcedureType } from '../../../shared/procedure-messages.ts'
+import { getBridge } from './bridge.ts'
+import type { InputArguments, InputOf, OutputOf, Path } from './procedure-types.ts'
 
 export const NO_BRIDGE_MESSAGE =
   'The desktop bridge is unavailable, so this request cannot reach the main process.'
-export const CALL_CANCELLED_MESSAGE = 'The request was cancelled before it finished. Try again.'
+const CALL_CANCELLED_MESSAGE = 'The request was cancelled before it finished. Try again.'
 export const CALL_PATH_TIMEOUT_MS = 120_000
+
+/** These wait for the person in a dialog, or work for as long as there is data: they never time out. */
+const UNTIMED_PATHS: ReadonlySet<Path> = new Set([
+  'system.chooseWorkspace',
+  'artifacts.pickAttachments',
+  'artifacts.export',
+  'conversations.exportMarkdown',
+  'data.exportAll',
+  'data.purgeAll',
+])
 
 /** A call that failed; its message may be shown to the person. */
 export class ProcedureClientError extends Error {
@@ -26,16 +38,17 @@ export interface Observer<T> {
   complete?: () => void
 }
 
-/** Absent when the page was opened outside the application. */
-export const getBridge = (): PageBridge | undefined => (globalThis as { api?: PageBridge }).api
-export const hasBridge = (): boolean => getBridge()?.procedures !== undefined
-
 let nextMessageId = 0
 
-export const queryPath = <T>(path: string, input?: unknown): Promise<T> => callPath('query', path, input)
-export const mutatePath = <T>(path: string, input?: unknown): Promise<T> => callPath('mutation', path, input)
+export function queryPath<P extends Path<'query'>>(path: P, ...[input]: InputArguments<P>) {
+  return callPath<OutputOf<P>>('query', path, input)
+}
 
-function callPath<T>(type: 'query' | 'mutation', path: string, input: unknown): Promise<T> {
+export function mutatePath<P extends Path<'mutation'>>(path: P, ...[input]: InputArguments<P>) {
+  return callPath<OutputOf<P>>('mutation', path, input)
+}
+
+function callPath<T>(type: 'query' | 'mutation', path: Path, input: unknown): Promise<T> {
   const bridge = getBridge()
   if (!bridge?.procedures) return Promise.reject(new ProcedureClientError(NO_BRIDGE_MESSAGE))
   return new Promise((resolve, reject) => {
@@ -53,12 +66,13 @@ function callPath<T>(type: 'query' | 'mutation', path: string, input: unknown): 
         reject(new ProcedureClientError(CALL_CANCELLED_MESSAGE))
       },
     })
-    const timer = setTimeout(() => {
+    const giveUp = () => {
       operation.detach()
       const seconds = CALL_PATH_TIMEOUT_MS / 1000
       const message = `The main process did not answer ${path} within ${seconds} seconds. Try again.`
       reject(new ProcedureClientError(message))
-    }, CALL_PATH_TIMEOUT_MS)
+    }
+    const timer = UNTIMED_PATHS.has(path) ? undefined : setTimeout(giveUp, CALL_PATH_TIMEOUT_MS)
     const end = () => {
       clearTimeout(timer)
       operation.detach()
@@ -67,14 +81,18 @@ function callPath<T>(type: 'query' | 'mutation', path: string, input: unknown): 
 }
 
 /** Hears every value until it ends or the returned function is called. Whether to ask again is the caller's. */
-export function subscribePath<T>(path: string, input: unknown, observer: Observer<T>): () => void {
+export function subscribePath<P extends Path<'subscription'>>(
+  path: P,
+  input: InputOf<P>,
+  observer: Observer<OutputOf<P>>,
+): () => void {
   const bridge = getBridge()
   if (!bridge?.procedures) {
     observer.error?.(new ProcedureClientError(NO_BRIDGE_MESSAGE))
     return () => {}
   }
   let ended = false
-  const { id, detach } = exchange<T>(bridge, 'subscription', path, input, {
+  const { id, detach } = exchange<OutputOf<P>>(bridge, 'subscription', path, input, {
     next: observer.next,
     error(error) {
       ended = true

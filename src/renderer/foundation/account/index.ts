@@ -1,0 +1,1 @@
+export { useProviderKeyStatus } from './use-provider-key-status.ts'

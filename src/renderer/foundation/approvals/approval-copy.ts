@@ -1,0 +1,47 @@
+import type { PresentedApproval } from '../../../shared/approvals.ts'
+import { formatCount } from '../format/index.ts'
+
+export interface ApprovalCopy {
+  title: string
+  caution: string | null
+  confirmLabel: string
+}
+
+/** Connector operations whose result other people see. */
+const OUTGOING_OPERATION = /(^|\.)(send|publish|share|invite)|comment/i
+
+/** The words of an approval card. */
+export function approvalCopy({ action }: Pick<PresentedApproval, 'action'>): ApprovalCopy {
+  switch (action.kind) {
+    case 'fileChange':
+      return {
+        title: `Update ${formatCount(action.paths.length, 'file')}`,
+        caution: null,
+        confirmLabel: 'Apply',
+      }
+    case 'network':
+      return { title: `Connect to ${action.host.text}`, caution: null, confirmLabel: 'Allow' }
+    case 'connector': {
+      const title = `${action.operation.text} in ${action.connector.text}`
+      return OUTGOING_OPERATION.test(action.operation.text)
+        ? { title, caution: 'Other people may see this.', confirmLabel: 'Send' }
+        : { title, caution: 'This changes the connected app.', confirmLabel: 'Allow' }
+    }
+    case 'browser': {
+      const verb = action.action.text.replace(/^./, first => first.toUpperCase())
+      const origin = action.origin.text
+      return {
+        title: `${verb} on ${origin && origin !== 'unknown origin' ? origin : 'this page'}`,
+        caution: 'This may submit or change something on the page.',
+        confirmLabel: 'Allow',
+      }
+    }
+    default:
+      // The card shows the exact command, so there is no general warning.
+      return {
+        title: 'Run this command?',
+        caution: action.networkRequested ? 'Uses the internet.' : null,
+        confirmLabel: 'Run',
+      }
+  }
+}

@@ -1,0 +1,19 @@
+import type { ApprovalResponse } from '../../../shared/approvals.ts'
+import { mutatePath } from '../link/index.ts'
+
+/** Shown when an answer is refused without a reason. */
+export const APPROVAL_REFUSED_FALLBACK = 'This approval is no longer valid. The action was not run.'
+
+export function respondToApproval(
+  requestId: string,
+  fingerprint: string,
+  decision: ApprovalResponse['decision'],
+  confirmationToken?: string,
+) {
+  return mutatePath('approvals.respond', {
+    requestId,
+    fingerprint,
+    decision,
+    ...(confirmationToken && { confirmationToken }),
+  })
+}

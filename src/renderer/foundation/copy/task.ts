@@ -1,0 +1,45 @@
+import { BRAND } from '../../../shared/brand.ts'
+import { formatCount } from '../format/index.ts'
+
+export const conversation = {
+  queuedLabel: 'Waiting to be sent',
+  queuedCount: (count: number) =>
+    `${formatCount(count, 'message')} waiting — ${count === 1 ? 'it runs' : 'they run'} next`,
+  queuedUntitled: 'A queued follow-up',
+  defaultTitle: 'New task',
+  loadError: (message: string) => `This task could not be opened: ${message}`,
+  composerPlaceholderNew: 'Send a message…',
+  composerPlaceholderExisting: 'Send another message…',
+  composerPlaceholderStreaming: `Add direction while ${BRAND.shortName} works…`,
+  scrollToLatest: 'Scroll to latest message',
+  panelFiles: 'Files',
+  panelWork: 'Changes',
+  panelEmptyHint: `Nothing to show yet — files appear here as ${BRAND.shortName} works.`,
+  panelNarrowHint: 'Widen the window to show the panel beside the chat.',
+  starterListLabel: 'Starters',
+  followUpsLabel: 'Follow-up suggestions',
+  editLastMessage: 'Edit & retry',
+  editingNotice: 'Editing your last message — the previous answer will be replaced.',
+  editingCancel: 'Cancel',
+  reconnecting: 'Reconnecting…',
+  sendErrorTitle: 'That message could not be sent.',
+} as const
+
+export const attachments = {
+  dropTitle: 'Drop files to attach',
+  dropHint: 'PDF, images, Office documents, text and code · 10 MB each, 25 MB total',
+  adding: (count: number) => `Adding ${formatCount(count, 'file')}…`,
+  unavailable: 'Files cannot be added right now.',
+} as const
+
+export const browser = {
+  emptyTitle: 'Task browser',
+  emptyBody:
+    'This task gets its own browser, with its own cookies and sign-ins. Type an address above to start.',
+  addressPlaceholder: 'Enter an address',
+  drive: `Let ${BRAND.shortName} drive`,
+  takeOver: 'Take over',
+  handBack: `Hand back to ${BRAND.shortName}`,
+  waiting: `${BRAND.shortName} is waiting for you to finish here`,
+  openExternal: 'Open in your browser',
+} as const

@@ -1,0 +1,5 @@
+import type { PageBridge } from '../../../shared/page-bridge.ts'
+
+/** Absent when the page was opened outside the application. */
+export const getBridge = (): PageBridge | undefined => (globalThis as { api?: PageBridge }).api
+export const hasBridge = (): boolean => getBridge()?.procedures !== undefined

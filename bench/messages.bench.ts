@@ -70,7 +70,7 @@ const engine = await startEngine({
   profile: join(folder, 'bare'),
   hidden: true,
   flags: ['about:blank'],
-  givenUp: new AbortController().signal,
+  signal: new AbortController().signal,
 })
 
 async function bare(): Promise<Line> {

@@ -1,26 +1,26 @@
-import type { PageSide } from './chromium/injected/main-world.ts'
-import { type Envelope, envelope, outbox, quoted } from './chromium/messaging/envelope.ts'
+import type { MainWorld } from './chromium/injected/main-world.ts'
+import { type Envelope, envelope, outbox, quote } from './chromium/messaging/envelope.ts'
 import type { Bridge } from './contract.ts'
 import { fault } from './fault.ts'
 
-/** The layer's own hands in the page; the bridge script runs inside a function that has this parameter. */
-declare const orvo: PageSide
+/** What the platform injects for the bridge script: its only way to the main process. */
+declare const orvo: MainWorld
 
 const { parse } = JSON
 const listeners = new Map<string, Set<(payload: unknown) => void>>()
 const asked = new Map<number, { resolve: (payload: unknown) => void; reject: (error: Error) => void }>()
 let lastAsk = 0
 
-const post = outbox(list => orvo.say('post', list))
+const post = outbox(list => orvo.emit('post', list))
 
-orvo.hear(list => {
+orvo.onMessages(list => {
   for (const message of parse(list) as Envelope[]) {
     if ('answer' in message) settle(message)
-    else if ('channel' in message) tell(message.channel, message.payload)
+    else if ('channel' in message) dispatch(message.channel, message.payload)
   }
 })
 
-function tell(channel: string, payload: unknown): void {
+function dispatch(channel: string, payload: unknown): void {
   for (const listener of listeners.get(channel) ?? []) {
     try {
       listener(payload)
@@ -54,7 +54,7 @@ export const bridge: Bridge = {
   },
 
   send(channel, payload) {
-    post(envelope(`"channel":${quoted(channel)}`, payload))
+    post(envelope(`"channel":${quote(channel)}`, payload))
   },
 
   on(channel, listener) {
@@ -65,13 +65,13 @@ export const bridge: Bridge = {
 
   async ask(channel, payload) {
     const id = ++lastAsk
-    post(envelope(`"channel":${quoted(channel)},"ask":${id}`, payload))
+    post(envelope(`"channel":${quote(channel)},"ask":${id}`, payload))
     return answerTo(id)
   },
 
   pathOf(file) {
     const id = ++lastAsk
-    orvo.say('file', file)
+    orvo.emit('file', file)
     post(`{"file":${id}}`)
     return answerTo(id) as Promise<string>
   },

@@ -1,5 +1,5 @@
 import { build } from './build.ts'
-import { createDesk } from './chromium/dialogs/desktop-services.ts'
+import { createDesktopServices } from './chromium/dialogs/desktop-services.ts'
 import { createWeb } from './chromium/web.ts'
 import type { Platform } from './contract.ts'
 import { setLog } from './log.ts'
@@ -45,7 +45,7 @@ export const platform: Platform = {
   profiles: web.profiles,
   scheme: web.scheme,
   messages: web.messages,
-  ...createDesk(web.engines),
+  ...createDesktopServices(web.engines),
   outside: outside(),
   power: watchPower(),
   secrets: sealing(where.secretKey === null ? keychain() : keyFile(where.secretKey)),

@@ -174,7 +174,7 @@ function homeVariables(home: string): Record<string, string> {
 /** The main window's engine, and those that showed a box before it. */
 function portFiles(home: string): string[] {
   const cache = join(home, 'cache/orvo')
-  const boxes = namesIn(cache).filter(name => name.startsWith('boxes-'))
+  const boxes = namesIn(cache).filter(name => name.startsWith('dialogs-'))
   const profiles = [join(home, 'data/Partitions/orvo-app'), ...boxes.map(name => join(cache, name))]
   return profiles.map(profile => join(profile, 'DevToolsActivePort'))
 }

@@ -10,7 +10,7 @@ import type { Page, Window } from '../contract.ts'
 import bridge from './injected/bridge.fixture.ts?script'
 import { createWeb, type Web, type WebOptions } from './web.ts'
 
-/** A web engine's share of the platform on scratch folders, without windows. */
+/** Starts the Chromium part of the platform on scratch folders, headless. */
 export function startWeb({ env, ...options }: Partial<WebOptions> = {}): Web & { root: string } {
   const root = mkdtempSync(join(tmpdir(), 'orvo-web-'))
   const hidden = { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden', ORVO_E2E_DEBUG_PORT: '0' }
@@ -36,7 +36,7 @@ export function startWeb({ env, ...options }: Partial<WebOptions> = {}): Web & {
   return { ...web, root }
 }
 
-/** For what comes in its own time; the limit is only for what never comes. */
+/** Retries a check until it passes. The limit is generous: it only ends a wait that would never end. */
 export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, 15_000)
 
 /** Opens the main window on documents that are given by their paths. */
@@ -73,7 +73,7 @@ export async function connectTo(profile: () => string): Promise<Browser> {
   return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
 }
 
-/** The window's page as a person has it. */
+/** The window's page, driven from outside as a person would. */
 export async function asPerson({ root }: { root: string }): Promise<PersonsPage> {
   const browser = await connectTo(() => join(root, 'Partitions/orvo-app'))
   onTestFinished(() => browser.close())
@@ -88,7 +88,7 @@ export async function asPerson({ root }: { root: string }): Promise<PersonsPage>
 export const engineOf = (profile: string) =>
   Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1))
 
-/** A web server of this test's own; answers its origin. */
+/** Starts a web server for this test; returns its origin. */
 export async function serveWeb(listener: RequestListener): Promise<string> {
   const server = createServer(listener).listen(0, '127.0.0.1')
   await once(server, 'listening')

@@ -1,26 +1,27 @@
 import type { Messages, Page, Profiles, Scheme, Windows } from '../contract.ts'
-import { AllEngines, type Engines, type EnginesOptions } from './engines/engine-pool.ts'
+import { EnginePool, type EnginePoolOptions, type Engines } from './engines/engine-pool.ts'
 import { EngineProfiles } from './engines/profile.ts'
-import { Switchboard } from './messaging/message-router.ts'
+import { MessageRouter } from './messaging/message-router.ts'
 import { AppScheme } from './network/app-scheme.ts'
-import { EngineWindows } from './windows/window-manager.ts'
+import { WindowManager } from './windows/window-manager.ts'
 
-export interface WebOptions extends Omit<EnginesOptions, 'scheme'> {
-  /** The application's own version, which the page's bridge tells. */
+export interface WebOptions extends Omit<EnginePoolOptions, 'scheme'> {
+  /** The application's version, which the bridge passes to the page. */
   version: string
   pageMade(page: Page): void
   windowsGone(): void
-  /** The person went back to the hidden window by the system's own way. */
+  /** The person brought the hidden window back, from the dock or the task bar. */
   activated(): void
   /** The main window's engine has crashed, or the person pressed the quitting keys in it. */
   quit(): void
 }
 
 /**
- * The web engine's share of the platform. `AllEngines` starts and ends Chromium; `traffic.ts` and `page-roll.ts` see
- * to it that no document loads and no page opens that nobody allowed. `EnginePage` speaks with one page: about where
- * it goes in `navigation.ts`, and through `kit-link.ts` with the kit, our own script inside it, which also carries the
- * messages between `bridge.ts` and the `Switchboard`.
+ * The part of the platform that Chromium provides, driven over the DevTools protocol (`cdp/`). `engines/` starts and
+ * ends the processes. `network/` intercepts their requests, so that no document loads that nobody allowed. `pages/`
+ * drives one page, with the help of the content script that runs inside it (`injected/`), and `messaging/` carries the
+ * messages between `bridge.ts` and the main process. `windows/` is the main window, `views/` the web pages embedded in
+ * it, and `dialogs/` the message boxes and file dialogs.
  */
 export interface Web {
   engines: Engines
@@ -28,16 +29,16 @@ export interface Web {
   profiles: Profiles
   scheme: Scheme
   messages: Messages
-  /** Raises `closing` on the open window, as a quit does; answers whether nobody prevented it. */
+  /** Raises `closing` on the open window, as a quit does; returns whether nobody prevented it. */
   windowsMayClose(): boolean
 }
 
 export function createWeb(options: WebOptions): Web {
   const scheme = new AppScheme()
-  const messages = new Switchboard()
-  const engines = new AllEngines({ ...options, scheme })
+  const messages = new MessageRouter()
+  const engines = new EnginePool({ ...options, scheme })
   const profiles = new EngineProfiles(engines, options.root)
-  const windows = new EngineWindows({
+  const windows = new WindowManager({
     ...options,
     engines,
     profile: profiles.app,

@@ -4,27 +4,27 @@ import { Emitter } from '../../emitter.ts'
 import { fault } from '../../fault.ts'
 
 type Commands = ProtocolMapping.Commands
-type Notices = { [N in keyof ProtocolMapping.Events]: ProtocolMapping.Events[N][0] }
+type CdpEvents = { [N in keyof ProtocolMapping.Events]: ProtocolMapping.Events[N][0] }
 
-/** One end point of the engine that takes commands: the engine itself, or one page of it. */
-export interface Session {
-  /** Fails with CLOSED once the end point is gone, with FAILED and the engine's own text otherwise. */
+/** A DevTools session: with the browser as a whole, or with one page or frame of it. */
+export interface CdpSession {
+  /** Fails with CLOSED once the session is detached, and otherwise with FAILED and the engine's own message. */
   send<M extends keyof Commands>(
     method: M,
     ...params: Commands[M]['paramsType']
   ): Promise<Commands[M]['returnType']>
-  /** Answers the remover. */
-  on<N extends keyof Notices>(name: N, listener: (notice: Notices[N]) => void): () => void
+  /** Returns the function that unsubscribes. */
+  on<N extends keyof CdpEvents>(name: N, listener: (event: CdpEvents[N]) => void): () => void
 }
 
-export interface Pipe extends Session {
-  /** The end point of one attached target, by the `sessionId` that the engine gave. */
-  session(id: string): Session
-  /** Settles when the engine closed its end; never fails. */
+export interface CdpConnection extends CdpSession {
+  /** The session with an attached target, by the `sessionId` that the engine gave. */
+  session(id: string): CdpSession
+  /** Resolves when the engine has closed the pipe; never rejects. */
   readonly closed: Promise<void>
 }
 
-interface Frame {
+interface CdpMessage {
   id?: number
   method?: string
   params?: unknown
@@ -33,7 +33,7 @@ interface Frame {
   sessionId?: string
 }
 
-interface Waiting {
+interface PendingCommand {
   session: string
   resolve: (result: never) => void
   reject: (error: Error) => void
@@ -41,52 +41,56 @@ interface Waiting {
 
 const SESSION_GONE = -32_001
 
-export function openPipe(output: Writable, input: Readable): Pipe {
-  const waiting = new Map<number, Waiting>()
-  /** By end point; the engine's own is "". */
-  const notices = new Map<string, Emitter<Notices>>()
+/**
+ * A client for the Chrome DevTools Protocol over `--remote-debugging-pipe`: JSON messages, each ended by a NUL byte.
+ * All sessions share the one pipe and are told apart by the `sessionId` of each message.
+ */
+export function connectCdp(output: Writable, input: Readable): CdpConnection {
+  const pending = new Map<number, PendingCommand>()
+  /** By session id; that of the browser itself is "". */
+  const emitters = new Map<string, Emitter<CdpEvents>>()
   let lastId = 0
   let open = true
   let pieces: Buffer[] = []
 
-  const session = (id: string): Session => ({
+  const session = (id: string): CdpSession => ({
     send(method, ...[params]) {
       if (!open) return Promise.reject(closedFault())
       return new Promise((resolve, reject) => {
-        const frame = { id: ++lastId, method, params, ...(id && { sessionId: id }) }
-        waiting.set(lastId, { session: id, resolve, reject })
-        output.write(`${JSON.stringify(frame)}\0`)
+        const message = { id: ++lastId, method, params, ...(id && { sessionId: id }) }
+        pending.set(lastId, { session: id, resolve, reject })
+        output.write(`${JSON.stringify(message)}\0`)
       })
     },
     on(name, listener) {
-      const ours = notices.get(id) ?? new Emitter<Notices>()
-      notices.set(id, ours)
-      return ours.on(name, listener)
+      const emitter = emitters.get(id) ?? new Emitter<CdpEvents>()
+      emitters.set(id, emitter)
+      return emitter.on(name, listener)
     },
   })
 
-  const take = (frame: Frame) => {
-    if (frame.id !== undefined) {
-      const request = waiting.get(frame.id)
-      waiting.delete(frame.id)
-      if (frame.error?.code === SESSION_GONE) request?.reject(closedFault())
-      else if (frame.error) request?.reject(fault('FAILED', frame.error.message))
-      else request?.resolve(frame.result as never)
+  const dispatch = (message: CdpMessage) => {
+    if (message.id !== undefined) {
+      const request = pending.get(message.id)
+      pending.delete(message.id)
+      if (message.error?.code === SESSION_GONE) request?.reject(closedFault())
+      else if (message.error) request?.reject(fault('FAILED', message.error.message))
+      else request?.resolve(message.result as never)
       return
     }
-    notices.get(frame.sessionId ?? '')?.raise(frame.method as keyof Notices, frame.params as never)
-    if (frame.method === 'Target.detachedFromTarget') {
-      const { sessionId } = frame.params as { sessionId: string }
-      forget(sessionId)
-      notices.delete(sessionId)
+    emitters.get(message.sessionId ?? '')?.raise(message.method as keyof CdpEvents, message.params as never)
+    if (message.method === 'Target.detachedFromTarget') {
+      const { sessionId } = message.params as { sessionId: string }
+      rejectPending(sessionId)
+      emitters.delete(sessionId)
     }
   }
 
-  /** What was asked of an end point that is gone is never answered. */
-  const forget = (gone?: string) => {
-    for (const [id, request] of waiting) {
+  /** Rejects the commands that a detached session will never answer; without an id, those of every session. */
+  const rejectPending = (gone?: string) => {
+    for (const [id, request] of pending) {
       if (gone !== undefined && request.session !== gone) continue
-      waiting.delete(id)
+      pending.delete(id)
       request.reject(closedFault())
     }
   }
@@ -99,7 +103,7 @@ export function openPipe(output: Writable, input: Readable): Pipe {
       const text = pieces.length === 1 ? chunk.toString('utf8', start, end) : Buffer.concat(pieces).toString()
       pieces = []
       start = end + 1
-      take(JSON.parse(text))
+      dispatch(JSON.parse(text))
     }
     if (start < chunk.length) pieces.push(chunk.subarray(start))
   })
@@ -107,11 +111,11 @@ export function openPipe(output: Writable, input: Readable): Pipe {
   const closed = new Promise<void>(resolve => {
     const end = () => {
       open = false
-      forget()
+      rejectPending()
       resolve()
     }
     input.once('close', end)
-    // Writing to an engine that just ended fails here; its answers fail through `closed`.
+    // Writing to an engine that has just exited raises an error here. It means the same as a closed pipe.
     input.on('error', end)
     output.on('error', end)
   })

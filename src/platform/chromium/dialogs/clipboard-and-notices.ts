@@ -4,27 +4,31 @@ import { fault } from '../../fault.ts'
 import { log, logIgnored } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
 import script from '../injected/clipboard-and-notices.ts?script'
-import { type DeskPage, openDeskPage } from './dialog-page.ts'
+import { type DialogPage, openDialogPage } from './dialog-page.ts'
 
-const copiedAtMost = 4_000_000
+const MAX_COPY_CHARS = 4_000_000
 
-/** The clipboard and the notifications, served by one page that nobody sees. */
+/** The clipboard and desktop notifications. Node has neither, so one hidden page serves both with the web's APIs. */
 export function clipboardAndNotices(engines: Engines): { clipboard: Clipboard; notices: Notices } {
   const clicks = new Map<number, (() => void) | undefined>()
   let lastId = 0
-  let opened: Promise<DeskPage> | null = null
+  let opened: Promise<DialogPage> | null = null
 
   const page = () => {
     if (opened) return opened
-    const opening = openDeskPage(engines, { title: BRAND.name, script, words: {}, window: null }, told => {
-      const click = clicks.get(Number(told))
-      clicks.delete(Number(told))
-      click?.()
-    })
+    const opening = openDialogPage(
+      engines,
+      { title: BRAND.name, script, props: {}, window: null },
+      message => {
+        const click = clicks.get(Number(message))
+        clicks.delete(Number(message))
+        click?.()
+      },
+    )
     const forget = () => {
       if (opened === opening) opened = null
     }
-    // It lives as long as its engine; the next wish opens another.
+    // The page lives as long as its engine; the next call after that opens another.
     opening.then(({ closed }) => closed.then(forget), forget)
     opened = opening
     return opening
@@ -33,7 +37,7 @@ export function clipboardAndNotices(engines: Engines): { clipboard: Clipboard; n
   return {
     clipboard: {
       async writeText(text) {
-        if (text.length > copiedAtMost) throw fault('BAD_INPUT', 'This text is too long to copy.')
+        if (text.length > MAX_COPY_CHARS) throw fault('BAD_INPUT', 'This text is too long to copy.')
         if (!engines.running) throw fault('NO_ENGINE', 'Nothing can be copied before a window was open.')
         await (await page()).call('copy', text)
       },

@@ -5,7 +5,7 @@ import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { connectTo, openWindow, startWeb } from '../web.fixture.ts'
 import { createWeb, type Web } from '../web.ts'
-import { createDesk } from './desktop-services.ts'
+import { createDesktopServices } from './desktop-services.ts'
 
 let home: string
 let cache: string
@@ -27,7 +27,7 @@ const openWeb = (more: Record<string, string>) =>
   })
 
 beforeAll(() => {
-  home = mkdtempSync(join(tmpdir(), 'orvo-desk-'))
+  home = mkdtempSync(join(tmpdir(), 'orvo-dialogs-'))
   cache = join(home, '.cache')
   mkdirSync(join(home, 'Work/Deep'), { recursive: true })
   for (const name of ['a.txt', 'b.txt', '.hidden']) writeFileSync(join(home, 'Work', name), name)
@@ -42,9 +42,9 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-/** The layer's own page that shows this text, as a person finds it. */
+/** The internal page that shows this text, as a person finds it. */
 async function pageWith(text: string): Promise<Page> {
-  const profile = () => readdirSync(cache).find(name => name.startsWith('boxes-')) ?? 'not made yet'
+  const profile = () => readdirSync(cache).find(name => name.startsWith('dialogs-')) ?? 'not made yet'
   browser ??= await connectTo(() => join(cache, profile()))
   const found: Page[] = []
   await expect
@@ -66,7 +66,7 @@ async function pageWith(text: string): Promise<Page> {
 const box = { title: 'Trouble', detail: 'Why', buttons: ['Quit', 'Go on', 'Copy'], defaultId: 1, cancelId: 0 }
 
 test('nothing can be copied or notified before a window was open', async () => {
-  const { clipboard, notices } = createDesk(web.engines)
+  const { clipboard, notices } = createDesktopServices(web.engines)
   await expect(clipboard.writeText('x')).rejects.toMatchObject({ code: 'NO_ENGINE' })
   expect(notices.supported).toBe(false)
 })
@@ -77,7 +77,7 @@ test.each([
   ['Escape', (page: Page) => page.keyboard.press('Escape'), 0],
   ['a closed window', (page: Page) => page.close(), 0],
 ])('a message box answers %s', async (name, act, answer) => {
-  const { dialogs, clipboard } = createDesk(web.engines)
+  const { dialogs, clipboard } = createDesktopServices(web.engines)
   const message = `Told by ${name} <b>&amp;`
   const answered = dialogs.message({ ...box, message })
   await act(await pageWith(message))
@@ -93,7 +93,7 @@ test.each([
 })
 
 test('a box shows also after the person has closed the window that waited for it', async () => {
-  const { dialogs } = createDesk(web.engines)
+  const { dialogs } = createDesktopServices(web.engines)
   const first = dialogs.message({ ...box, message: 'The first' })
   const page = await pageWith('The first')
   await page.keyboard.press('Escape')
@@ -105,7 +105,7 @@ test('a box shows also after the person has closed the window that waited for it
 })
 
 test('files are chosen by clicking, a folder by its path, and both can be cancelled', async () => {
-  const { dialogs } = createDesk(web.engines)
+  const { dialogs } = createDesktopServices(web.engines)
   const files = dialogs.chooseFiles({ title: 'Attach files', button: 'Attach' })
   let page = await pageWith('Attach files')
   await page.getByRole('button', { name: 'Work' }).click()
@@ -138,7 +138,7 @@ test('files are chosen by clicking, a folder by its path, and both can be cancel
 })
 
 test('a saved file keeps to the folder shown and replaces another only when told to', async () => {
-  const { dialogs } = createDesk(web.engines)
+  const { dialogs } = createDesktopServices(web.engines)
   const saved = dialogs.saveFile({ title: 'Save a copy', button: 'Save', name: '../../etc/a.txt' })
   const page = await pageWith('Save a copy')
   await page.getByRole('button', { name: 'Work' }).click()
@@ -156,11 +156,11 @@ test('a page that hangs keeps nobody from copying', async () => {
   await page.load('app://app/')
   const hanging = page.run('while (true);', { timeoutMs: 60_000 })
   hanging.catch(() => {})
-  await createDesk(own.engines).clipboard.writeText('x')
+  await createDesktopServices(own.engines).clipboard.writeText('x')
 })
 
 test('where no box can be seen, its text goes to standard error and all counts as cancelled', async () => {
-  const { dialogs } = createDesk(openWeb({}).engines)
+  const { dialogs } = createDesktopServices(openWeb({}).engines)
   const written = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   expect(await dialogs.message({ ...box, message: 'Nobody sees this', cancelId: 2 })).toBe(2)
   expect(written.mock.calls.join()).toContain('Nobody sees this\n\nWhy')

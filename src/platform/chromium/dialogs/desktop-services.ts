@@ -4,8 +4,12 @@ import { clipboardAndNotices } from './clipboard-and-notices.ts'
 import { fileDialogs } from './file-dialogs.ts'
 import { messageBox } from './message-box.ts'
 
-/** What the desktop's own boxes, clipboard and notifications do elsewhere, done by pages of the layer. */
-export function createDesk(engines: Engines): { dialogs: Dialogs; clipboard: Clipboard; notices: Notices } {
+/** Dialogs, clipboard and notifications. A native shell has these built in; here internal pages provide them. */
+export function createDesktopServices(engines: Engines): {
+  dialogs: Dialogs
+  clipboard: Clipboard
+  notices: Notices
+} {
   return {
     dialogs: { message: messageBox(engines), ...fileDialogs(engines) },
     ...clipboardAndNotices(engines),

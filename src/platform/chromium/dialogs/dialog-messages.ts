@@ -1,18 +1,18 @@
-/** What the layer's own pages and the main process tell each other. */
+/** The messages between the main process and the pages of message boxes and file dialogs. */
 
-export interface BoxWords {
+export interface MessageBoxProps {
   message: string
   detail: string
   buttons: string[]
   defaultId: number
 }
 
-export type FileTask = 'folder' | 'files' | 'save'
+export type FileDialogMode = 'folder' | 'files' | 'save'
 
-export interface FileWords {
-  task: FileTask
+export interface FileDialogProps {
+  mode: FileDialogMode
   title: string
-  /** The text of the button that takes what is chosen. */
+  /** The label of the confirming button. */
   button: string
   /** The proposed name of a file to save. */
   name: string
@@ -27,15 +27,15 @@ export interface Listing {
 }
 
 /** What the person does in a file dialog. */
-export type FileWish =
-  | { wish: 'list'; path: string }
-  | { wish: 'make'; path: string }
-  | { wish: 'take'; paths: string[]; replace: boolean }
-  | { wish: 'cancel' }
+export type FileDialogRequest =
+  | { type: 'list'; path: string }
+  | { type: 'make'; path: string }
+  | { type: 'take'; paths: string[]; replace: boolean }
+  | { type: 'cancel' }
 
 /** What a file dialog answers. */
-export type FileReply =
-  | { reply: 'listing'; listing: Listing }
-  | { reply: 'refused'; reason: string }
+export type FileDialogReply =
+  | { type: 'listing'; listing: Listing }
+  | { type: 'refused'; reason: string }
   /** The file is there already. */
-  | { reply: 'replace?'; path: string }
+  | { type: 'replace?'; path: string }

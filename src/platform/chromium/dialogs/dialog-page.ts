@@ -1,57 +1,57 @@
 import { within } from '../../../node/within.ts'
 import { fault } from '../../fault.ts'
 import type { Engines } from '../engines/engine-pool.ts'
-import type { OwnPageOptions } from './internal-pages.ts'
+import type { InternalPageOptions } from './internal-pages.ts'
 
-/** Takes a tenth of a second as a rule; whoever waits for an answer must not wait for ever. */
+/** Loading usually takes 0.1 s. The limit keeps a broken engine from blocking the caller for ever. */
 const LOAD_MS = 20_000
 
-export interface DeskPageOptions extends Pick<OwnPageOptions, 'window'> {
+export interface DialogPageOptions extends Pick<InternalPageOptions, 'window'> {
   title: string
-  /** What the page runs; it finds `words` there, and `tell` to speak with us. */
+  /** The page's script. It finds its input in the global `props`, and reaches us by calling `postToHost`. */
   script: string
-  words: object
+  props: object
 }
 
-export interface DeskPage {
-  /** Calls a global function of the page, as if the person had asked for it, and waits for its end. */
+export interface DialogPage {
+  /** Calls a global function of the page with a user gesture, and waits for its result. */
   call(name: string, value: unknown): Promise<void>
   readonly closed: Promise<void>
   close(): void
 }
 
-/** Opens one of the layer's own pages and hears what it tells. */
-export async function openDeskPage(
+/** Opens an internal page that runs a script, and passes on its messages. An empty one means "loaded". */
+export async function openDialogPage(
   engines: Engines,
-  { title, script, words, window }: DeskPageOptions,
-  hear: (told: string, page: DeskPage) => void,
-): Promise<DeskPage> {
+  { title, script, props, window }: DialogPageOptions,
+  onMessage: (message: string, page: DialogPage) => void,
+): Promise<DialogPage> {
   let loaded = () => {}
   const loading = new Promise<void>(resolve => {
     loaded = resolve
   })
   const opening = engines
-    .openOwn({
-      html: `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escaped(title)}</title><body>
-<script>const words = ${JSON.stringify(words).replaceAll('<', '\\u003c')}</script>
+    .openInternalPage({
+      html: `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><body>
+<script>const props = ${JSON.stringify(props).replaceAll('<', '\\u003c')}</script>
 <script>${script}</script>
-<script>tell('')</script>`,
+<script>postToHost('')</script>`,
       window,
       async prepare(session) {
         session.on('Runtime.bindingCalled', ({ payload }) => {
           if (payload === '') loaded()
-          // Who opens it learns of a failure.
+          // If opening fails, the caller gets that error.
           else
             opening.then(
-              page => hear(payload, page),
+              page => onMessage(payload, page),
               () => {},
             )
         })
         await session.send('Runtime.enable')
-        await session.send('Runtime.addBinding', { name: 'tell' })
+        await session.send('Runtime.addBinding', { name: 'postToHost' })
       },
     })
-    .then(async (page): Promise<DeskPage> => {
+    .then(async (page): Promise<DialogPage> => {
       if ((await within(LOAD_MS, Promise.race([loading, page.closed]))) === null) {
         page.close()
         throw fault('FAILED', 'The window stayed empty.')
@@ -76,4 +76,4 @@ export async function openDeskPage(
 const centre = ({ width, height }: { width: number; height: number }) =>
   `moveTo(screen.availLeft + (screen.availWidth - ${width}) / 2, screen.availTop + (screen.availHeight - ${height}) / 3)`
 
-const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

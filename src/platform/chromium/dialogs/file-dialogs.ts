@@ -5,57 +5,63 @@ import type { Dialogs } from '../../contract.ts'
 import { log } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
 import filePage from '../injected/file-dialog.ts?script'
-import type { FileReply, FileWish, FileWords, Listing } from './dialog-messages.ts'
-import { openDeskPage } from './dialog-page.ts'
+import type { FileDialogProps, FileDialogReply, FileDialogRequest, Listing } from './dialog-messages.ts'
+import { openDialogPage } from './dialog-page.ts'
 
 const window = { width: 640, height: 520 }
 
+/**
+ * The open, save and choose-folder dialogs. The browser's own picker gives no paths, so the dialog is an internal page
+ * that asks this process for folder listings and hands it the chosen paths to check.
+ */
 export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
   /** Where the last dialog ended; forgotten with the process. */
   let folder = homedir()
 
-  /** Answers the whole paths that the person took, none when it was cancelled. */
-  const choose = async (words: FileWords): Promise<string[]> => {
+  /** Returns the absolute paths that the person chose; none when the dialog was cancelled. */
+  const choose = async (props: FileDialogProps): Promise<string[]> => {
     let at = (await isFolder(folder)) ? folder : homedir()
     let taken: string[] = []
     let last = Promise.resolve()
 
-    const answer = async (wish: Exclude<FileWish, { wish: 'cancel' }>): Promise<FileReply | null> => {
-      switch (wish.wish) {
+    const answer = async (
+      request: Exclude<FileDialogRequest, { type: 'cancel' }>,
+    ): Promise<FileDialogReply | null> => {
+      switch (request.type) {
         case 'list':
-          return list(wish.path)
+          return list(request.path)
         case 'make':
-          await mkdir(wholePath(wish.path))
-          return list(wish.path)
+          await mkdir(absolute(request.path))
+          return list(request.path)
         case 'take': {
-          const paths = wish.paths.map(wholePath)
-          const reply = await check(words.task, paths, wish.replace)
+          const paths = request.paths.map(absolute)
+          const reply = await check(props.mode, paths, request.replace)
           if (reply === 'enter') return list(paths[0] ?? at)
           if (reply === null) taken = paths
           return reply
         }
       }
     }
-    const list = async (path: string): Promise<FileReply> => {
-      const listing = await listFolder(wholePath(path))
+    const list = async (path: string): Promise<FileDialogReply> => {
+      const listing = await listFolder(absolute(path))
       at = folder = listing.path
-      return { reply: 'listing', listing }
+      return { type: 'listing', listing }
     }
-    const wholePath = (path: string) => resolve(at, path.replace(/^~(?=\/|$)/, homedir()))
+    const absolute = (path: string) => resolve(at, path.replace(/^~(?=\/|$)/, homedir()))
 
     try {
-      const page = await openDeskPage(
+      const page = await openDialogPage(
         engines,
-        { title: words.title, script: filePage, words, window },
-        (told, page) => {
-          const wish: FileWish = JSON.parse(told)
-          if (wish.wish === 'cancel') return page.close()
+        { title: props.title, script: filePage, props, window },
+        (message, page) => {
+          const request: FileDialogRequest = JSON.parse(message)
+          if (request.type === 'cancel') return page.close()
           // One after the other, so that a quick second click shows its folder last.
           last = last.then(async () => {
-            const reply = await answer(wish).catch(
-              (error): FileReply => ({ reply: 'refused', reason: why(error) }),
+            const reply = await answer(request).catch(
+              (error): FileDialogReply => ({ type: 'refused', reason: why(error) }),
             )
-            if (reply) await page.call('hear', reply)
+            if (reply) await page.call('onReply', reply)
             else page.close()
           })
           // The dialog may be closed before its answer comes.
@@ -71,10 +77,10 @@ export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
 
   return {
     chooseFolder: async ({ title, button }) =>
-      (await choose({ task: 'folder', title, button, name: '' }))[0] ?? null,
-    chooseFiles: ({ title, button }) => choose({ task: 'files', title, button, name: '' }),
+      (await choose({ mode: 'folder', title, button, name: '' }))[0] ?? null,
+    chooseFiles: ({ title, button }) => choose({ mode: 'files', title, button, name: '' }),
     saveFile: async ({ title, button, name }) =>
-      (await choose({ task: 'save', title, button, name: basename(name) }))[0] ?? null,
+      (await choose({ mode: 'save', title, button, name: basename(name) }))[0] ?? null,
   }
 }
 
@@ -91,24 +97,24 @@ async function listFolder(path: string): Promise<Listing> {
   return { path, parent: dirname(path) === path ? null : dirname(path), entries }
 }
 
-/** Null when the task may have these paths; "enter" for a folder where a file was wished. */
+/** Null when these paths are a valid choice; "enter" when one is a folder where a file is wanted. */
 async function check(
-  task: FileWords['task'],
+  mode: FileDialogProps['mode'],
   paths: string[],
   replace: boolean,
-): Promise<FileReply | 'enter' | null> {
+): Promise<FileDialogReply | 'enter' | null> {
   for (const path of paths) {
     const found = await stat(path).catch(() => null)
-    if (task === 'folder') {
-      if (!found?.isDirectory()) return { reply: 'refused', reason: 'There is no such folder.' }
+    if (mode === 'folder') {
+      if (!found?.isDirectory()) return { type: 'refused', reason: 'There is no such folder.' }
     } else if (found?.isDirectory()) {
       return 'enter'
-    } else if (task === 'files') {
-      if (!found) return { reply: 'refused', reason: 'There is no such file.' }
+    } else if (mode === 'files') {
+      if (!found) return { type: 'refused', reason: 'There is no such file.' }
     } else if (found) {
-      if (!replace) return { reply: 'replace?', path }
+      if (!replace) return { type: 'replace?', path }
     } else if (!(await isFolder(dirname(path)))) {
-      return { reply: 'refused', reason: 'There is no such folder.' }
+      return { type: 'refused', reason: 'There is no such folder.' }
     }
   }
   return null

@@ -1,69 +1,72 @@
 import { randomUUID } from 'node:crypto'
 import { fault } from '../../fault.ts'
-import type { Session } from '../cdp/cdp-connection.ts'
+import type { CdpSession } from '../cdp/cdp-connection.ts'
 import type { Engine } from '../engines/engine.ts'
 
 const ORIGIN = 'https://orvo'
 /** How long a window may take to appear; only a broken engine needs it. */
-const PATIENCE_MS = 10_000
+const OPEN_TIMEOUT_MS = 10_000
 
-/** A page of the layer itself: a message box, a file dialog, or the hidden one behind clipboard and notifications. */
-export interface OwnPage extends Session {
-  /** Settles once the person, `close` or the end of the engine has taken the page away; never fails. */
+/** A page of the platform itself: a message box, a file dialog, or the hidden one for clipboard and notifications. */
+export interface InternalPage extends CdpSession {
+  /** Resolves once the page is gone, whether the person, `close` or the engine's end took it; never rejects. */
   readonly closed: Promise<void>
   close(): void
 }
 
-export interface OwnPageOptions {
+export interface InternalPageOptions {
   html: string
   /** The size of the window that shows it; null for a page that nobody sees. */
   window: { width: number; height: number } | null
   /** Runs before the document loads: the place for `Runtime.addBinding` and listeners. */
-  prepare?(session: Session): Promise<void>
+  prepare?(session: CdpSession): Promise<void>
 }
 
-/** The layer's own pages in one engine. Each has an address that only the layer knows, and is served there once. */
-export interface OwnPages {
-  open(options: OwnPageOptions): Promise<OwnPage>
+/**
+ * The internal pages of one engine. Each gets a random address under https://orvo/, at which request interception
+ * serves its document exactly once; the same address is how we recognise its target when the engine reports it.
+ */
+export interface InternalPages {
+  open(options: InternalPageOptions): Promise<InternalPage>
   /** Whether this new page of the engine is one of them. */
   claims(target: { targetId: string; url: string }): boolean
-  /** The document of an address, once its page is prepared; null when nothing is wanted there. */
+  /** The document for an address, resolving once its page is prepared; null when the address is none of ours. */
   documentAt(url: string): Promise<string> | null
   /**
-   * Gives the window that the engine started with. Pages then take turns in it, and it is minimised in between:
-   * what was copied from a page lives only as long as its engine.
+   * Hands over the window that the engine started with. Dialogs then take turns in it and it is minimised in between,
+   * which keeps the engine alive: text copied to the clipboard lasts only as long as the engine that copied it.
    */
   lend(targetId: string): void
 }
 
-interface Wanted {
+interface PendingPage {
   document: Promise<string>
   appeared(targetId: string): void
 }
 
-type Size = NonNullable<OwnPageOptions['window']>
+type Size = NonNullable<InternalPageOptions['window']>
 
-export function ownPages(engine: Engine): OwnPages {
-  const wanted = new Map<string, Wanted>()
+export function createInternalPages(engine: Engine): InternalPages {
+  const pending = new Map<string, PendingPage>()
   let spare: string | null = null
   // The person can close a minimised window, too.
   engine.on('Target.targetDestroyed', ({ targetId }) => {
     if (targetId === spare) spare = null
   })
 
-  const open = async ({ html, window, prepare }: OwnPageOptions): Promise<OwnPage> => {
+  const open = async ({ html, window, prepare }: InternalPageOptions): Promise<InternalPage> => {
     const address = `${ORIGIN}/${randomUUID()}`
     let release = (_: string) => {}
     const document = new Promise<string>(resolve => {
       release = resolve
     })
     const appeared = new Promise<string>((resolve, reject) => {
-      wanted.set(address, { document, appeared: resolve })
+      pending.set(address, { document, appeared: resolve })
       const late = () => reject(fault('FAILED', 'The window did not open.'))
-      setTimeout(late, PATIENCE_MS).unref()
+      setTimeout(late, OPEN_TIMEOUT_MS).unref()
       engine.closed.then(late)
     })
-    // Only a window that another start of the program opens is waited for in this way.
+    // Awaited only for a window from `engine.openWindow`; otherwise its rejection means nothing.
     appeared.catch(() => {})
 
     const reused = window && spare
@@ -78,7 +81,7 @@ export function ownPages(engine: Engine): OwnPages {
           origin: ORIGIN,
           permissions: ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
         }),
-        // The clipboard serves only a page that believes in its focus.
+        // The clipboard API works only in a page that has the focus.
         session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
         prepare?.(session),
       ])
@@ -92,22 +95,22 @@ export function ownPages(engine: Engine): OwnPages {
       const close = async () => {
         if (!reused) return engine.send('Target.closeTarget', { targetId })
         await place(reused, null)
-        // Before its user learns of the end: the next page may be wished at once.
+        // Set before `closed` resolves, because the caller may open the next dialog at once.
         spare = reused
         await engine.send('Target.detachFromTarget', { sessionId })
       }
-      // Who closes a page that the person has just closed has what was wished.
+      // Closing fails only when the person has just closed the page.
       return { ...session, closed, close: () => void close().catch(() => {}) }
     } catch (error) {
-      wanted.delete(address)
+      pending.delete(address)
       throw error
     }
   }
 
-  /** Answers the new page, or null when it will appear on its own account. */
+  /** Returns the new page's target id, or null when the engine will report it later through `claims`. */
   const create = async (url: string, window: Size | null): Promise<string | null> => {
     if (window && !engine.hidden) {
-      engine.handOver([`--app=${url}`, `--window-size=${window.width},${window.height}`])
+      engine.openWindow([`--app=${url}`, `--window-size=${window.width},${window.height}`])
       return null
     }
     // A hidden page takes no commands while its first document is held back, so that comes later.
@@ -123,7 +126,7 @@ export function ownPages(engine: Engine): OwnPages {
     if (size) await set(size)
   }
 
-  /** Settles when the page has gone, or we have let go of it. */
+  /** Resolves when the page has closed, or we have detached from it. */
   const gone = (sessionId: string) =>
     new Promise<void>(resolve => {
       const end = () => {
@@ -137,15 +140,15 @@ export function ownPages(engine: Engine): OwnPages {
   return {
     open,
     claims({ targetId, url }) {
-      wanted.get(url)?.appeared(targetId)
-      return wanted.has(url)
+      pending.get(url)?.appeared(targetId)
+      return pending.has(url)
     },
     lend(targetId) {
       spare = targetId
     },
     documentAt(url) {
-      const page = wanted.get(url)
-      wanted.delete(url)
+      const page = pending.get(url)
+      pending.delete(url)
       return page?.document ?? null
     },
   }

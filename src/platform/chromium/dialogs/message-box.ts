@@ -1,27 +1,31 @@
 import type { Dialogs } from '../../contract.ts'
 import { log } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
-import boxPage from '../injected/message-box.ts?script'
-import type { BoxWords } from './dialog-messages.ts'
-import { openDeskPage } from './dialog-page.ts'
+import script from '../injected/message-box.ts?script'
+import type { MessageBoxProps } from './dialog-messages.ts'
+import { openDialogPage } from './dialog-page.ts'
 
 const width = 460
 
 export function messageBox(engines: Engines): Dialogs['message'] {
   return async ({ title, message, detail, buttons, defaultId, cancelId }) => {
     let answer = buttons[cancelId] === undefined ? 0 : cancelId
-    const words: BoxWords = {
+    const props: MessageBoxProps = {
       message,
       detail,
       buttons,
       defaultId: buttons[defaultId] === undefined ? 0 : defaultId,
     }
     try {
-      const window = { width, height: heightOf(words) }
-      const page = await openDeskPage(engines, { title, script: boxPage, words, window }, (told, page) => {
-        if (buttons[Number(told)] !== undefined) answer = Number(told)
-        page.close()
-      })
+      const window = { width, height: estimateHeight(props) }
+      const page = await openDialogPage(
+        engines,
+        { title, script: script, props, window },
+        (pressed, page) => {
+          if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
+          page.close()
+        },
+      )
       await page.closed
     } catch (error) {
       log('warn', 'platform.box_not_shown', { error })
@@ -31,8 +35,8 @@ export function messageBox(engines: Engines): Dialogs['message'] {
   }
 }
 
-/** Near enough for the detail to fit: what is longer scrolls. */
-function heightOf({ detail, buttons }: BoxWords): number {
+/** An estimate is enough: a detail text that does not fit scrolls. */
+function estimateHeight({ detail, buttons }: MessageBoxProps): number {
   const lines = detail.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / 56)), 0)
   return Math.min(760, 100 + lines * 21 + buttons.length * 47)
 }

@@ -3,31 +3,36 @@ import { join } from 'node:path'
 import { isRunning } from '../../../node/process-groups.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { fault } from '../../fault.ts'
-import { type OwnPage, type OwnPageOptions, type OwnPages, ownPages } from '../dialogs/internal-pages.ts'
+import {
+  createInternalPages,
+  type InternalPage,
+  type InternalPageOptions,
+  type InternalPages,
+} from '../dialogs/internal-pages.ts'
 import type { AppScheme } from '../network/app-scheme.ts'
-import { controlTraffic } from '../network/request-interception.ts'
+import { interceptRequests } from '../network/request-interception.ts'
 import { type Engine, type EngineOptions, startEngine } from './engine.ts'
-import { PageRoll } from './page-registry.ts'
+import { PageRegistry } from './page-registry.ts'
 import { makeProfileFolder } from './profile-folder.ts'
 
-/** Every engine of the application, as the layer's own pages use them. */
+/** The application's engines, as dialogs, clipboard and notifications use them. */
 export interface Engines {
   /** "" until an engine has run. */
   readonly version: string
-  /** Whether an engine runs that `openOwn` would use without starting one. */
+  /** Whether `openInternalPage` would find an engine running and need not start one. */
   readonly running: boolean
   /**
-   * Opens a page in the main window's engine, or, while there is none, in a throw-away engine that is started for it.
-   * Fails with NO_ENGINE, or with NO_DISPLAY when a window was wished and nobody could see it.
+   * Opens a page in the main window's engine or, while there is none, in a temporary engine started for dialogs. Fails
+   * with NO_ENGINE, or with NO_DISPLAY when the page needs a window and there is no display.
    */
-  openOwn(options: OwnPageOptions): Promise<OwnPage>
+  openInternalPage(options: InternalPageOptions): Promise<InternalPage>
   /** Ends every engine, the tasks' too; later ones can start again. */
   endAll(): Promise<void>
 }
 
-export interface EnginesOptions {
+export interface EnginePoolOptions {
   env: Readonly<Record<string, string | undefined>>
-  /** The layer's own cache folder, for the profile of the boxes' engine. */
+  /** The platform's cache folder, which holds the profile of the dialog engine. */
   cache: string
   packaged: boolean
   /** Asked when the main window or a task's profile opens, never before. */
@@ -37,49 +42,53 @@ export interface EnginesOptions {
   scheme: AppScheme
 }
 
-/** An engine in which no page lives that the layer did not make, and no document loads that nobody allowed. */
+/** An engine that closes every page we did not open, and loads no document that no navigation rule allowed. */
 export interface GuardedEngine {
   engine: Engine
-  pages: PageRoll
-  /** The page that it started with. */
-  first: string
-  own: OwnPages
+  pages: PageRegistry
+  /** The target id of the page that the engine started with. */
+  initialTargetId: string
+  internalPages: InternalPages
 }
 
-/** A blank page in a window of its own. An address of "about:blank" would give a whole browser window. */
+/** The flag for a blank page in a bare window. With "about:blank" the engine would open a full browser window. */
 export function blankWindow(background = 'canvas'): string {
   const page = `<title>${BRAND.name}</title><meta name="color-scheme" content="light dark"><body style="background:${background}">`
   return `--app=data:text/html,${encodeURIComponent(page)}`
 }
 
-export class AllEngines implements Engines {
+/**
+ * Starts and ends the Chromium processes ("engines"). There is one for the main window, one for each task that browses,
+ * and, for dialogs that must show while no main window exists, a temporary one.
+ */
+export class EnginePool implements Engines {
   version = ''
-  readonly #options: EnginesOptions
+  readonly #options: EnginePoolOptions
   /** True in the test mode without windows. */
   readonly #hidden: boolean
   readonly #started = new Set<Promise<Engine>>()
   #starts = new AbortController()
   #main: GuardedEngine | null = null
-  #boxes: Promise<GuardedEngine> | null = null
+  #dialogs: Promise<GuardedEngine> | null = null
 
-  constructor(options: EnginesOptions) {
+  constructor(options: EnginePoolOptions) {
     this.#options = options
     this.#hidden = options.env.ORVO_E2E_WINDOW_MODE === 'hidden'
   }
 
   get running(): boolean {
-    return this.#living !== null || this.#boxes !== null
+    return this.#liveMain !== null || this.#dialogs !== null
   }
 
-  get #living(): GuardedEngine | null {
+  get #liveMain(): GuardedEngine | null {
     return this.#main?.engine.ending ? null : this.#main
   }
 
-  /** Starts the main window's engine; the boxes' own engine ends for it. */
+  /** Starts the main window's engine, which from then on also shows the dialogs. */
   async startMain(flags: readonly string[]): Promise<GuardedEngine> {
     // Two engines cannot share the profile, nor the port that tests use.
     await this.#main?.engine.end()
-    await this.#boxes?.then(({ engine }) => engine.end(), ignoreFailedStart)
+    await this.#dialogs?.then(({ engine }) => engine.end(), ignoreFailedStart)
     const profile = join(this.#options.root(), 'Partitions/orvo-app')
     makeProfileFolder(profile)
     const main = await this.#start({
@@ -96,18 +105,18 @@ export class AllEngines implements Engines {
     return main
   }
 
-  /** Starts the engine of a task's profile, which nobody sees. */
+  /** Starts the headless engine of a task's profile. */
   async startTask(profile: string): Promise<GuardedEngine> {
     makeProfileFolder(profile)
     return this.#start({ profile, hidden: true, flags: ['about:blank'], dumps: this.#dumps() })
   }
 
-  async openOwn(options: OwnPageOptions): Promise<OwnPage> {
+  async openInternalPage(options: InternalPageOptions): Promise<InternalPage> {
     if (options.window && this.#hidden && this.#debugFlags().length === 0) {
       throw fault('NO_DISPLAY', 'There is no display to open a window on.')
     }
-    const { own } = this.#living ?? (await this.#boxEngine(options.window))
-    return own.open(options)
+    const { internalPages } = this.#liveMain ?? (await this.#dialogEngine(options.window))
+    return internalPages.open(options)
   }
 
   async endAll(): Promise<void> {
@@ -116,35 +125,35 @@ export class AllEngines implements Engines {
     await Promise.all([...this.#started].map(start => start.then(engine => engine.end(), ignoreFailedStart)))
   }
 
-  #boxEngine(size: OwnPageOptions['window']): Promise<GuardedEngine> {
-    if (this.#boxes) return this.#boxes
-    const profile = boxProfile(this.#options.cache)
+  #dialogEngine(size: InternalPageOptions['window']): Promise<GuardedEngine> {
+    if (this.#dialogs) return this.#dialogs
+    const profile = dialogProfile(this.#options.cache)
     const flags = [
       blankWindow(),
-      // The person may close its last window, and the next box is wished at once.
+      // Without this the engine exits when the person closes a dialog, just as the next one is being opened in it.
       '--keep-alive-for-test',
       ...this.#debugFlags(),
       ...(size ? [`--window-size=${size.width},${size.height}`] : []),
     ]
-    // Its dumps stay in its own profile: a box may be about a root that nothing may be written to.
-    const starting = this.#start({ profile, hidden: this.#hidden, flags }).then(boxes => {
-      boxes.own.lend(boxes.first)
-      boxes.engine.ended.then(() => rmSync(profile, { recursive: true, force: true }))
-      return boxes
+    // Crash dumps stay in its own profile: the dialog may be reporting that the data folder cannot be written to.
+    const starting = this.#start({ profile, hidden: this.#hidden, flags }).then(dialogs => {
+      dialogs.internalPages.lend(dialogs.initialTargetId)
+      dialogs.engine.ended.then(() => rmSync(profile, { recursive: true, force: true }))
+      return dialogs
     })
     const forget = () => {
-      if (this.#boxes === starting) this.#boxes = null
+      if (this.#dialogs === starting) this.#dialogs = null
     }
     starting.then(({ engine }) => engine.closed.then(forget), forget)
-    this.#boxes = starting
+    this.#dialogs = starting
     return starting
   }
 
   async #start({
     scheme,
     ...options
-  }: Omit<EngineOptions, 'env' | 'givenUp'> & { scheme?: AppScheme }): Promise<GuardedEngine> {
-    const starting = startEngine({ ...options, env: this.#options.env, givenUp: this.#starts.signal })
+  }: Omit<EngineOptions, 'env' | 'signal'> & { scheme?: AppScheme }): Promise<GuardedEngine> {
+    const starting = startEngine({ ...options, env: this.#options.env, signal: this.#starts.signal })
     this.#started.add(starting)
     const forget = () => this.#started.delete(starting)
     starting.then(engine => engine.ended.then(forget), forget)
@@ -164,29 +173,32 @@ export class AllEngines implements Engines {
 }
 
 async function guard(engine: Engine, scheme: AppScheme | undefined): Promise<GuardedEngine> {
-  const own = ownPages(engine)
-  const pages = new PageRoll(engine, own)
+  const internalPages = createInternalPages(engine)
+  const pages = new PageRegistry(engine, internalPages)
   const gateOf = (frameId: string) => pages.ownerOf(frameId)
-  const [first] = await Promise.all([
-    pages.first,
-    controlTraffic(engine, own, gateOf, scheme),
+  const [initialTargetId] = await Promise.all([
+    pages.initialTargetId,
+    interceptRequests(engine, internalPages, gateOf, scheme),
     engine.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    // Who may have more is told to the engine later, origin by origin.
+    // Denies every permission to every origin. The exceptions are granted later, origin by origin.
     engine.send('Browser.grantPermissions', { permissions: [] }),
     engine.send('Target.setDiscoverTargets', { discover: true }),
   ])
-  return { engine, pages, first, own }
+  return { engine, pages, initialTargetId, internalPages }
 }
 
-/** Its starter has been told. */
+/** Whoever started the engine has received the error already. */
 const ignoreFailedStart = () => {}
 
-/** One for each process, since two may show boxes at once; what a killed process left is removed. */
-function boxProfile(cache: string): string {
+/**
+ * The dialog engine's profile folder: one for each process, since two may show dialogs at once. Folders that killed
+ * processes left behind are removed.
+ */
+function dialogProfile(cache: string): string {
   mkdirSync(cache, { recursive: true, mode: 0o700 })
   for (const name of readdirSync(cache)) {
-    const owner = /^boxes-(\d+)$/.exec(name)?.[1]
+    const owner = /^dialogs-(\d+)$/.exec(name)?.[1]
     if (owner && !isRunning(Number(owner))) rmSync(join(cache, name), { recursive: true, force: true })
   }
-  return join(cache, `boxes-${process.pid}`)
+  return join(cache, `dialogs-${process.pid}`)
 }

@@ -7,10 +7,10 @@ import { signalGroup } from '../../../node/process-groups.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { fault } from '../../fault.ts'
 import { log } from '../../log.ts'
-import { openPipe, type Pipe } from '../cdp/cdp-connection.ts'
+import { type CdpConnection, connectCdp } from '../cdp/cdp-connection.ts'
 
 /** One running Chromium: commands to the engine as a whole, and through `session` to its pages. */
-export interface Engine extends Pipe {
+export interface Engine extends CdpConnection {
   readonly hidden: boolean
   /** "156.0.8078.159" */
   readonly version: string
@@ -20,8 +20,8 @@ export interface Engine extends Pipe {
   readonly ended: Promise<{ code: number | null; signal: string | null }>
   /** Asks the engine to end, so that cookies and storage are written, and kills it after two seconds. */
   end(): Promise<void>
-  /** Starts the program once more on this engine's profile, which opens a window in this engine. */
-  handOver(flags: readonly string[]): void
+  /** Opens a window in this engine by starting the program again on the same profile, which hands over to it. */
+  openWindow(flags: readonly string[]): void
 }
 
 type Environment = Readonly<Record<string, string | undefined>>
@@ -35,8 +35,8 @@ export interface EngineOptions {
   flags: readonly string[]
   /** Where crash dumps go; without it they stay in the profile. */
   dumps?: string | undefined
-  /** Kills an engine that has not answered yet: it has stored nothing, and may never answer. */
-  givenUp: AbortSignal
+  /** Aborting kills an engine that is still starting: it has stored nothing, and may never answer. */
+  signal: AbortSignal
 }
 
 /** How long an engine may take to write what it stores, once it is told to end. */
@@ -54,9 +54,9 @@ const commonFlags = [
   '--disable-sync',
   '--disable-quic',
   '--hide-crash-restore-bubble',
-  // An error page would otherwise load again by itself, into the midst of the next wish.
+  // An error page would otherwise reload by itself, in the middle of the next navigation.
   '--disable-auto-reload',
-  // With it, going back pauses no request and stops before it commits: the layer would not see it.
+  // A page restored from the back/forward cache makes no request, so request interception would not see it.
   '--disable-features=BackForwardCache',
 ]
 
@@ -70,53 +70,53 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
   const env = childEnvironment({
     ...options.env,
-    // Its own choice would be the folder of the person's browser, which nothing of ours ever empties.
+    // By default crash dumps go to the folder of the person's own browser, where no purge of ours finds them.
     BREAKPAD_DUMP_LOCATION: options.dumps ?? join(profile, 'Crashpad'),
   })
   const flags = [`--user-data-dir=${profile}`, ...sandboxFlags()]
   const child = spawn(
     program,
     [...commonFlags, ...flags, ...(hidden ? ['--headless=new'] : []), ...options.flags],
-    // A group of its own: Control+C in the terminal is a wish to quit that the application may refuse.
+    // Its own process group: Control+C in the terminal must reach only the application, which may refuse to quit.
     { env, detached: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
   )
-  const [, , complaints, commands, answers] = child.stdio as [null, null, Readable, Writable, Readable]
-  const pipe = openPipe(commands, answers)
+  const [, , stderr, commands, answers] = child.stdio as [null, null, Readable, Writable, Readable]
+  const cdp = connectCdp(commands, answers)
 
-  let lastWords = ''
-  complaints.on('data', (text: Buffer) => {
-    lastWords = (lastWords + text).slice(-2000)
+  let stderrTail = ''
+  stderr.on('data', (text: Buffer) => {
+    stderrTail = (stderrTail + text).slice(-2000)
   })
   const kill = () => void signalGroup(child.pid ?? 0, 'SIGKILL')
   const ended = new Promise<{ code: number | null; signal: string | null }>(resolve => {
     child.once('error', () => resolve({ code: null, signal: null }))
     child.once('exit', (code, signal) => {
-      // Its helpers write into the profile too; the caller may be about to remove that.
+      // Its helper processes write into the profile too, and the caller may be about to remove that.
       kill()
       resolve({ code, signal })
     })
   })
 
-  const impatience = setTimeout(kill, START_MS)
-  options.givenUp.addEventListener('abort', kill)
+  const deadline = setTimeout(kill, START_MS)
+  options.signal.addEventListener('abort', kill)
   const version = await Promise.race([
-    pipe.send('Browser.getVersion').then(
+    cdp.send('Browser.getVersion').then(
       answer => answer.product.replace(/^.*\//, ''),
       // The pipe closes a moment before the process ends, and only the end says why.
       () => null,
     ),
     ended.then(() => null),
   ])
-  clearTimeout(impatience)
-  options.givenUp.removeEventListener('abort', kill)
+  clearTimeout(deadline)
+  options.signal.removeEventListener('abort', kill)
   if (version === null) {
     kill()
-    throw startFault((await ended).code, lastWords)
+    throw startFault((await ended).code, stderrTail)
   }
 
   let ending = false
   return {
-    ...pipe,
+    ...cdp,
     hidden,
     version,
     ended,
@@ -126,12 +126,12 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     async end() {
       ending = true
       // It may end before it answers.
-      pipe.send('Browser.close').catch(() => {})
-      const impatience = setTimeout(kill, END_MS)
+      cdp.send('Browser.close').catch(() => {})
+      const deadline = setTimeout(kill, END_MS)
       await ended
-      clearTimeout(impatience)
+      clearTimeout(deadline)
     },
-    handOver(more) {
+    openWindow(more) {
       const second = spawn(program, [...flags, ...more], { env, detached: true, stdio: 'ignore' })
       second.once('error', error => log('error', 'platform.window_failed', { error }))
       second.unref()
@@ -139,13 +139,13 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   }
 }
 
-function startFault(code: number | null, lastWords: string): Error {
-  // With a window, the second start opens it in the first one's engine and ends well.
+function startFault(code: number | null, stderrTail: string): Error {
+  // On a profile that is in use, a start with a window hands over to the running engine and exits with 0.
   if (code === PROFILE_IN_USE || code === 0) {
     return fault('PROFILE_BUSY', `Another ${BRAND.name} is running on this data folder.`)
   }
-  if (/display|X server|ozone/i.test(lastWords)) return noDisplay()
-  const reason = lastWords.trim().split('\n').at(-1)
+  if (/display|X server|ozone/i.test(stderrTail)) return noDisplay()
+  const reason = stderrTail.trim().split('\n').at(-1)
   return fault('FAILED', `The web engine did not start (${reason || `code ${code}`}).`)
 }
 
@@ -170,17 +170,17 @@ const macPrograms = [
 ]
 const pathPrograms = ['chromium', 'chromium-browser', 'google-chrome']
 
-/** The program to start, or null. `ORVO_BROWSER` wins: when it names nothing that runs, nothing else is tried. */
+/** The program to start, or null. `ORVO_BROWSER` wins: when it names nothing executable, nothing else is tried. */
 export function findEngine(env: Environment): string | null {
-  const wished = env.ORVO_BROWSER
-  if (wished) return isAbsolute(wished) && runs(wished) ? wished : null
+  const override = env.ORVO_BROWSER
+  if (override) return isAbsolute(override) && isExecutable(override) ? override : null
   const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute)
   const onPath = pathPrograms.flatMap(name => folders.map(folder => join(folder, name)))
   const onMac = macPrograms.flatMap(program => [program, join(env.HOME ?? '/', program)])
-  return [...(process.platform === 'darwin' ? onMac : []), ...onPath].find(runs) ?? null
+  return [...(process.platform === 'darwin' ? onMac : []), ...onPath].find(isExecutable) ?? null
 }
 
-function runs(path: string): boolean {
+function isExecutable(path: string): boolean {
   try {
     accessSync(path, constants.X_OK)
     return statSync(path).isFile()

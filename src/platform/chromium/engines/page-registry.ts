@@ -1,24 +1,24 @@
 import { fault } from '../../fault.ts'
-import type { OwnPages } from '../dialogs/internal-pages.ts'
+import type { InternalPages } from '../dialogs/internal-pages.ts'
 import type { EnginePage } from '../pages/page.ts'
 import type { Engine } from './engine.ts'
 
-/** The pages that the layer made in one engine. Any other is closed before anybody sees it. */
-export class PageRoll {
-  /** The page that the engine started with. */
-  readonly first: Promise<string>
+/** The pages that we opened in one engine. Any other, such as a pop-up, is closed as soon as the engine reports it. */
+export class PageRegistry {
+  /** The target id of the page that the engine started with. */
+  readonly initialTargetId: Promise<string>
   readonly #pages = new Map<string, EnginePage>()
 
-  constructor(engine: Engine, own: OwnPages) {
-    let first: string | undefined
-    this.first = new Promise((resolve, reject) => {
+  constructor(engine: Engine, internalPages: InternalPages) {
+    let initialTargetId: string | undefined
+    this.initialTargetId = new Promise((resolve, reject) => {
       engine.closed.then(() => reject(fault('CLOSED', 'The web engine ended before it had a page.')))
       engine.on('Target.targetCreated', ({ targetInfo: target }) => {
         if (target.type !== 'page') return
-        if (first === undefined) {
-          first = target.targetId
-          resolve(first)
-        } else if (!own.claims(target) && !isInspector(target.url)) {
+        if (initialTargetId === undefined) {
+          initialTargetId = target.targetId
+          resolve(initialTargetId)
+        } else if (!internalPages.claims(target) && !isInspector(target.url)) {
           // It may have closed itself.
           engine.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {})
         }
@@ -49,8 +49,8 @@ export class PageRoll {
     const find = () => [...this.#pages.values()].find(page => page.frames.has(frameId))
     const owner = find()
     if (owner) return owner
-    // The engine may tell of a frame's document before the page tells of the frame.
-    await Promise.all([...this.#pages.values()].map(page => page.catchUp()))
+    // The request for a frame's document can arrive before the page's own event about the new frame.
+    await Promise.all([...this.#pages.values()].map(page => page.syncFrames()))
     return find()
   }
 

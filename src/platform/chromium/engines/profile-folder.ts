@@ -2,15 +2,15 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFileSync } from '../../../node/replace-file.ts'
 
-/** The engine would write down what the person types into forms, keys included, and offer to keep their passwords. */
+/** By default the engine stores what the person types into forms, API keys included, and offers to save passwords. */
 const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   credentials_enable_service: false,
 }
 
 /**
- * Makes the folder of a new profile; from then on its preferences are the engine's to keep. It fails on a full disk, so
- * a box does without: it must be able to tell the person of that, and takes no keys.
+ * Creates a profile folder with our preferences, unless it exists: after the first start the engine maintains them. The
+ * dialog engine does without, because this fails on a full disk, which a dialog must be able to report.
  */
 export function makeProfileFolder(folder: string): void {
   const file = join(folder, 'Default/Preferences')

@@ -2,22 +2,22 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PermissionAsk, Profile, Profiles } from '../../contract.ts'
 import { fault } from '../../fault.ts'
-import { fetchIn } from '../network/fetch-resource.ts'
+import { fetchResource } from '../network/fetch-resource.ts'
 import { viewsNotHere } from '../views/view.ts'
 import type { Engine } from './engine.ts'
-import type { AllEngines, GuardedEngine } from './engine-pool.ts'
+import type { EnginePool, GuardedEngine } from './engine-pool.ts'
 
 type PermissionRule = Parameters<Profile['setPermissionRule']>[0]
 type Granted = 'audioCapture' | 'clipboardReadWrite' | 'clipboardSanitizedWrite'
 
-/** All that may be asked for, and only by the interface; everything else is refused unasked. */
-const ASKS: readonly [PermissionAsk['permission'], PermissionAsk['media'], Granted][] = [
+/** The permissions that the interface's rule can grant. Every other one is denied without asking the rule. */
+const GRANTABLE: readonly [PermissionAsk['permission'], PermissionAsk['media'], Granted][] = [
   ['media', ['audio'], 'audioCapture'],
   ['clipboard-read', [], 'clipboardReadWrite'],
   ['clipboard-sanitized-write', [], 'clipboardSanitizedWrite'],
 ]
 
-/** What one set of pages stores, and the engine that runs them while it runs. */
+/** A storage partition (cookies, site data, cache), and the engine that runs on it while it is open. */
 export class EngineProfile implements Profile {
   readonly partition: string
   running: GuardedEngine | null = null
@@ -31,9 +31,9 @@ export class EngineProfile implements Profile {
     this.#permissionRule = rule
   }
 
-  /** Asks the rule once and makes its answers standing grants: this engine cannot ask us at every request. */
+  /** Asks the rule about each permission up front and grants the result: DevTools has no hook for each request. */
   async grantToInterface(engine: Engine): Promise<void> {
-    const granted = ASKS.filter(([permission, media]) =>
+    const granted = GRANTABLE.filter(([permission, media]) =>
       this.#permissionRule({ permission, media, url: 'app://app/' }),
     )
     const permissions = granted.map(([, , name]) => name)
@@ -46,7 +46,7 @@ export class EngineProfile implements Profile {
 
   async fetch(url: string, limits: Parameters<Profile['fetch']>[1]): ReturnType<Profile['fetch']> {
     if (!this.running) throw fault('CLOSED', 'This profile is closed.')
-    return fetchIn(this.running, url, limits)
+    return fetchResource(this.running, url, limits)
   }
 
   async close(): Promise<void> {
@@ -56,11 +56,11 @@ export class EngineProfile implements Profile {
 
 export class EngineProfiles implements Profiles {
   readonly app = new EngineProfile('persist:orvo-app')
-  readonly #engines: AllEngines
+  readonly #engines: EnginePool
   readonly #root: () => string
   readonly #open = new Map<string, Promise<EngineProfile>>()
 
-  constructor(engines: AllEngines, root: () => string) {
+  constructor(engines: EnginePool, root: () => string) {
     this.#engines = engines
     this.#root = root
   }
@@ -98,8 +98,11 @@ export class EngineProfiles implements Profiles {
       await rm(join(this.#root(), 'Partitions/orvo-app'), { recursive: true, force: true })
       return
     }
-    const { engine, first } = running
-    const { sessionId } = await engine.send('Target.attachToTarget', { targetId: first, flatten: true })
+    const { engine, initialTargetId } = running
+    const { sessionId } = await engine.send('Target.attachToTarget', {
+      targetId: initialTargetId,
+      flatten: true,
+    })
     const session = engine.session(sessionId)
     await Promise.all([
       session.send('Storage.clearDataForOrigin', { origin: 'https://app', storageTypes: 'all' }),

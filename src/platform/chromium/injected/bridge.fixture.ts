@@ -1,3 +1,3 @@
 import { bridge } from '../../bridge.ts'
 
-bridge.expose('api', { ...bridge, words: { said: [] } })
+bridge.expose('api', { ...bridge, nested: { list: [] } })

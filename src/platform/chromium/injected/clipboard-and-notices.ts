@@ -1,7 +1,7 @@
-/** Tells the number of a notification that was clicked. */
-declare const tell: (clicked: string) => void
+/** Reports the id of a notification that was clicked. */
+declare const postToHost: (clicked: string) => void
 
-// A notification that nobody holds is forgotten, and its click with it.
+// Without a reference a notification is garbage-collected, and its click handler with it.
 const shown = new Set<Notification>()
 
 Object.assign(globalThis, {
@@ -11,7 +11,7 @@ Object.assign(globalThis, {
     const notification = new Notification(title, { body, silent })
     shown.add(notification)
     notification.onclick = () => {
-      tell(String(id))
+      postToHost(String(id))
       notification.close()
     }
     notification.onclose = () => shown.delete(notification)

@@ -1,32 +1,34 @@
-import { inPieces } from '../messaging/envelope.ts'
-import type { Note } from '../pages/content-script-events.ts'
+import { inChunks } from '../messaging/envelope.ts'
+import type { ContentScriptEvent } from '../pages/content-script-events.ts'
 import { endFind, find } from './find-in-page.ts'
 
 /**
- * The layer's hands inside every frame, in a world that the page's scripts cannot reach. It keeps the page from
- * leaving the window, passes its messages on and tells the main process what no engine event tells.
+ * The content script: runs in every frame, in an isolated world that the page's scripts cannot reach. It keeps the page
+ * from opening windows and leaving the web, relays messages between the main world and the main process, and reports
+ * what DevTools has no event for.
  */
-declare const orvo: { hello: string; mac: boolean; developerTools: boolean }
-// Only this world has them. A text of several pieces goes through the first but for its end.
-declare const orvoPart: (piece: string) => void
-declare const orvoPost: (piece: string) => void
-declare const orvoNote: (note: string) => void
+declare const orvo: { handshake: string; mac: boolean; developerTools: boolean }
+// DevTools bindings, which exist only in this world. A long message goes in chunks: the last through `orvoPost`, the
+// others through `orvoChunk`.
+declare const orvoChunk: (chunk: string) => void
+declare const orvoPost: (chunk: string) => void
+declare const orvoEvent: (report: string) => void
 
-const note = (note: Note) => orvoNote(JSON.stringify(note))
+const report = (event: ContentScriptEvent) => orvoEvent(JSON.stringify(event))
 const top = window === window.top
 
 let port: EventTarget | null = null
-let coming = ''
+let incoming = ''
 const files: File[] = []
 
 document.addEventListener(
-  orvo.hello,
+  orvo.handshake,
   event => {
     port = (event as MouseEvent).relatedTarget
-    port?.addEventListener('open', event => note({ kind: 'new-window', url: detailOf(event) as string }))
+    port?.addEventListener('open', event => report({ kind: 'new-window', url: detailOf(event) as string }))
     port?.addEventListener('file', event => files.push(detailOf(event) as File))
     port?.addEventListener('post', event =>
-      inPieces(detailOf(event) as string, (piece, last) => (last ? orvoPost : orvoPart)(piece)),
+      inChunks(detailOf(event) as string, (chunk, last) => (last ? orvoPost : orvoChunk)(chunk)),
     )
   },
   { once: true },
@@ -34,14 +36,14 @@ document.addEventListener(
 
 const detailOf = (event: Event): unknown => (event as CustomEvent).detail
 
-// What the main process calls.
+// The functions that `ContentScriptHost` calls.
 Object.assign(globalThis, {
-  orvoKit: {
-    deliver(piece: string, last: boolean) {
-      coming += piece
+  orvoContentScript: {
+    deliver(chunk: string, last: boolean) {
+      incoming += chunk
       if (!last) return
-      const list = coming
-      coming = ''
+      const list = incoming
+      incoming = ''
       port?.dispatchEvent(new CustomEvent('deliver', { detail: list }))
     },
     nextFile: () => files.shift(),
@@ -56,7 +58,7 @@ Object.assign(globalThis, {
 let leaving = false
 
 navigation.addEventListener('navigate', event => {
-  // The engine asks the page before it leaves; this is how the question below is told from a closing window.
+  // `beforeunload` fires both for a navigation and for a closing window; this flag tells them apart.
   leaving = true
   setTimeout(() => {
     leaving = false
@@ -64,40 +66,43 @@ navigation.addEventListener('navigate', event => {
   const { url, sameDocument } = event.destination
   if (sameDocument || /^https?:/.test(url)) return
   event.preventDefault()
-  note({ kind: 'refused', url, top })
+  report({ kind: 'refused', url, top })
 })
 
 if (top) {
-  // Holds the window until the main process has said whether it may close.
+  // Opens a leave-page dialog, which the main process answers. That is its only chance to veto closing the window.
   window.addEventListener('beforeunload', event => {
     if (!leaving) event.preventDefault()
   })
 
   window.addEventListener('DOMContentLoaded', () => {
-    const tellTitle = () => note({ kind: 'title', title: document.title })
-    tellTitle()
+    const reportTitle = () => report({ kind: 'title', title: document.title })
+    reportTitle()
     // Plain XML has no head.
     if (!document.head) return
-    new MutationObserver(tellTitle).observe(document.head, {
+    new MutationObserver(reportTitle).observe(document.head, {
       childList: true,
       characterData: true,
       subtree: true,
     })
   })
 
-  const tellFocus = () => note({ kind: 'focus', on: document.hasFocus() })
-  window.addEventListener('focus', tellFocus)
+  const reportFocus = () => report({ kind: 'focus', on: document.hasFocus() })
+  window.addEventListener('focus', reportFocus)
   // A frame of the page may just be taking the focus.
-  window.addEventListener('blur', () => setTimeout(tellFocus))
+  window.addEventListener('blur', () => setTimeout(reportFocus))
   window.addEventListener('load', () => {
-    tellFocus()
+    reportFocus()
     const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map(link => link.href)
     const urls = links.length > 0 ? links : [new URL('/favicon.ico', location.href).href]
-    note({ kind: 'icons', urls })
+    report({ kind: 'icons', urls })
   })
 }
 
-/** Calls back for what the page left alone: after every other listener, also those that were added later. */
+/**
+ * Listens for events that the page did not prevent. The listener is added anew as each event is captured, so that it
+ * runs after all of the page's own, also those added later.
+ */
 function afterPage<K extends keyof WindowEventMap>(
   name: K,
   listener: (event: WindowEventMap[K]) => void,
@@ -125,7 +130,7 @@ function stopNewWindow(event: MouseEvent): void {
   const link = event.composedPath().find(isLink)
   if (!link || !(modified || opensElsewhere(link.target))) return
   event.preventDefault()
-  note({ kind: 'new-window', url: link.href })
+  report({ kind: 'new-window', url: link.href })
 }
 afterPage('click', stopNewWindow)
 afterPage('auxclick', stopNewWindow)
@@ -138,7 +143,7 @@ afterPage('submit', event => {
     submitter?.getAttribute(`form${name}`) ?? form.getAttribute(name) ?? ''
   if (!modified && !opensElsewhere(given('target'))) return
   event.preventDefault()
-  note({ kind: 'new-window', url: new URL(given('action') || location.href, document.baseURI).href })
+  report({ kind: 'new-window', url: new URL(given('action') || location.href, document.baseURI).href })
 })
 
 const isLink = (target: EventTarget): target is HTMLAnchorElement | HTMLAreaElement =>
@@ -150,18 +155,18 @@ function opensElsewhere(named: string): boolean {
   return !document.querySelector(`iframe[name="${CSS.escape(target)}"]`)
 }
 
-/** The keys by which a browser opens, closes, prints, saves, searches or zooms: none of them is the page's. */
+/** Disables the browser's own shortcuts (open, close, print, save, find, zoom); the editing ones stay. */
 afterPage('keydown', event => {
   const command = event.ctrlKey || event.metaKey
   const key = event.key.toUpperCase()
   if (orvo.developerTools && (key === 'F12' || (command && key === 'I'))) return
-  const isBrowsers = command
+  const isBrowserShortcut = command
     ? [...key].length === 1 && !(event.shiftKey ? 'VZ' : 'ACVXYZ').includes(key)
     : /^F\d+$/.test(key)
-  if (!isBrowsers) return
+  if (!isBrowserShortcut) return
   event.preventDefault()
-  if (orvo.mac && event.metaKey && key === 'W') note({ kind: 'key', wish: 'close' })
-  if (orvo.mac && event.metaKey && key === 'Q') note({ kind: 'key', wish: 'quit' })
+  if (orvo.mac && event.metaKey && key === 'W') report({ kind: 'key', command: 'close' })
+  if (orvo.mac && event.metaKey && key === 'Q') report({ kind: 'key', command: 'quit' })
 })
 
 /** A file that is dropped beside its target would open in a window of its own. */

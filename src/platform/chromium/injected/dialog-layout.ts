@@ -1,6 +1,6 @@
-// The look that the layer's own pages share: quiet, as the system's own boxes are.
+// The look and the helpers that message boxes and file dialogs share.
 
-declare const tell: (words: string) => void
+declare const postToHost: (message: string) => void
 
 const style = `
 :root {
@@ -38,7 +38,7 @@ input:focus-visible { outline-offset: -1px; }
 .grow { flex: 1; }
 `
 
-/** Gives the page its look and what it shows. */
+/** Adds the shared style, the dialog's own style and its content to the page. */
 export function fill(more: string, ...content: Node[]): void {
   document.head.append(make('style', { textContent: style + more }))
   document.body.append(...content)
@@ -59,12 +59,12 @@ addEventListener('keydown', () => (keyDown = true), true)
 for (const end of ['keyup', 'blur', 'pointerdown']) addEventListener(end, () => (keyDown = false), true)
 
 /**
- * Tells what may end the page once no key is down, since a held key would go on to press what shows next. The
- * turn more lets the engine finish with the key itself.
+ * Posts a message that may close the dialog, but only once no key is down: a held Enter would go on to press a button
+ * of whatever shows next. The timer lets the engine finish handling the key-up first.
  */
-export function tellLast(words: string): void {
-  if (keyDown) addEventListener('keyup', () => setTimeout(tell, 0, words), { once: true })
-  else tell(words)
+export function postAfterKeyUp(message: string): void {
+  if (keyDown) addEventListener('keyup', () => setTimeout(postToHost, 0, message), { once: true })
+  else postToHost(message)
 }
 
 export function onEscape(leave: () => void): void {

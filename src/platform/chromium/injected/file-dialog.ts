@@ -1,33 +1,38 @@
-import type { FileReply, FileWish, FileWords, Listing } from '../dialogs/dialog-messages.ts'
-import { fill, make, onEscape, tellLast } from './dialog-layout.ts'
+import type {
+  FileDialogProps,
+  FileDialogReply,
+  FileDialogRequest,
+  Listing,
+} from '../dialogs/dialog-messages.ts'
+import { fill, make, onEscape, postAfterKeyUp } from './dialog-layout.ts'
 
-declare const words: FileWords
+declare const props: FileDialogProps
 
-const say = (wish: FileWish) => tellLast(JSON.stringify(wish))
+const send = (request: FileDialogRequest) => postAfterKeyUp(JSON.stringify(request))
 
 let shown: Listing = { path: '', parent: null, entries: [] }
 const chosen = new Set<string>()
 
-const place = make('input', { className: 'grow', spellcheck: false, ariaLabel: 'Path' })
+const pathField = make('input', { className: 'grow', spellcheck: false, ariaLabel: 'Path' })
 const up = make('button', { textContent: '↑', title: 'Enclosing folder', type: 'button' })
 const list = make('div', { className: 'list' })
 const reason = make('p', { className: 'reason', role: 'alert' })
-const take = make('button', { textContent: words.button, className: 'main' })
+const take = make('button', { textContent: props.button, className: 'main' })
 
 const inside = (name: string) => `${shown.path.replace(/\/$/, '')}/${name}`
 const nameIn = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 function enter(path: string): void {
-  say({ wish: 'list', path })
+  send({ type: 'list', path })
 }
 
 function show(listing: Listing): void {
-  const name = words.task === 'save' ? nameIn(place.value) || words.name : ''
+  const name = props.mode === 'save' ? nameIn(pathField.value) || props.name : ''
   shown = listing
   chosen.clear()
   reason.textContent = ''
-  place.value = name ? inside(name) : listing.path
-  if (name) place.setSelectionRange(place.value.length - name.length, place.value.length)
+  pathField.value = name ? inside(name) : listing.path
+  if (name) pathField.setSelectionRange(pathField.value.length - name.length, pathField.value.length)
   up.disabled = listing.parent === null
   list.replaceChildren(...listing.entries.map(entryRow))
   if (!listing.entries.length)
@@ -42,32 +47,33 @@ function entryRow({ name, folder }: Listing['entries'][number]): HTMLElement {
     {
       type: 'button',
       className: folder ? 'entry folder' : 'entry',
-      disabled: !folder && words.task === 'folder',
+      disabled: !folder && props.mode === 'folder',
     },
     make('span', { className: 'icon' }),
     make('span', { textContent: name, title: name }),
   )
   row.onclick = () => {
     if (folder) return enter(inside(name))
-    if (words.task === 'files') {
+    if (props.mode === 'files') {
       if (!chosen.delete(name)) chosen.add(name)
       row.ariaPressed = String(chosen.has(name))
-      place.value = chosen.size === 1 ? inside([...chosen].join('')) : shown.path
-    } else place.value = inside(name)
+      pathField.value = chosen.size === 1 ? inside([...chosen].join('')) : shown.path
+    } else pathField.value = inside(name)
     refresh()
   }
   return row
 }
 
 /** A path typed by hand wins over what was clicked. */
-const paths = () => (chosen.size > 1 && place.value === shown.path ? [...chosen].map(inside) : [place.value])
+const paths = () =>
+  chosen.size > 1 && pathField.value === shown.path ? [...chosen].map(inside) : [pathField.value]
 
 function refresh(): void {
-  take.disabled = words.task === 'files' && !chosen.size && place.value === shown.path
-  take.textContent = chosen.size > 1 ? `${words.button} (${chosen.size})` : words.button
+  take.disabled = props.mode === 'files' && !chosen.size && pathField.value === shown.path
+  take.textContent = chosen.size > 1 ? `${props.button} (${chosen.size})` : props.button
 }
 
-/** A question over the dialog; answers what stands in its field, if it has one, once it is confirmed. */
+/** Shows a modal question. Resolves, with the text of its field if it has one, only when it is confirmed. */
 function ask(question: string, confirm: string, field?: HTMLInputElement): Promise<string> {
   return new Promise(resolve => {
     const no = make('button', { textContent: 'Cancel', type: 'button' })
@@ -90,14 +96,14 @@ function ask(question: string, confirm: string, field?: HTMLInputElement): Promi
 const newFolder = make('button', {
   textContent: 'New folder',
   type: 'button',
-  hidden: words.task === 'files',
+  hidden: props.mode === 'files',
   onclick: async () => {
     const name = await ask(
       'Name of the new folder',
       'Make folder',
       make('input', { ariaLabel: 'Name', required: true }),
     )
-    say({ wish: 'make', path: inside(name) })
+    send({ type: 'make', path: inside(name) })
   },
 })
 
@@ -126,11 +132,11 @@ fill(
       className: 'all',
       onsubmit: event => {
         event.preventDefault()
-        say({ wish: 'take', paths: paths(), replace: false })
+        send({ type: 'take', paths: paths(), replace: false })
       },
     },
-    make('h1', { textContent: words.title }),
-    make('div', { className: 'row' }, up, place),
+    make('h1', { textContent: props.title }),
+    make('div', { className: 'row' }, up, pathField),
     reason,
     list,
     make(
@@ -138,19 +144,19 @@ fill(
       { className: 'row' },
       newFolder,
       make('span', { className: 'grow' }),
-      make('button', { textContent: 'Cancel', type: 'button', onclick: () => say({ wish: 'cancel' }) }),
+      make('button', { textContent: 'Cancel', type: 'button', onclick: () => send({ type: 'cancel' }) }),
       take,
     ),
   ),
 )
 
-place.oninput = refresh
+pathField.oninput = refresh
 up.onclick = () => shown.parent !== null && enter(shown.parent)
-onEscape(() => say({ wish: 'cancel' }))
+onEscape(() => send({ type: 'cancel' }))
 
 /** Called by the main process. */
-function hear(reply: FileReply): void {
-  switch (reply.reply) {
+function onReply(reply: FileDialogReply): void {
+  switch (reply.type) {
     case 'listing':
       show(reply.listing)
       return
@@ -159,11 +165,11 @@ function hear(reply: FileReply): void {
       return
     case 'replace?':
       void ask(`“${nameIn(reply.path)}” is there already. Replace it?`, 'Replace').then(() =>
-        say({ wish: 'take', paths: [reply.path], replace: true }),
+        send({ type: 'take', paths: [reply.path], replace: true }),
       )
   }
 }
-Object.assign(globalThis, { hear })
+Object.assign(globalThis, { onReply })
 
-place.focus()
+pathField.focus()
 enter('')

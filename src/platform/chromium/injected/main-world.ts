@@ -1,22 +1,25 @@
 /**
- * The layer's part in the page's own world, in every frame. It runs before any script of the page and leaves it
- * nothing but a `window.open` that opens no window.
+ * Runs in the main world of every frame, before any script of the page. It replaces `window.open`, and creates the
+ * private port through which the bridge script reaches the content script in its isolated world.
  */
-declare const orvo: PageSide
+declare const orvo: MainWorld
 
-export interface PageSide {
-  /** The name of the event that hands the port over: a secret until the page's scripts run, and worthless then. */
-  readonly hello: string
+export interface MainWorld {
+  /**
+   * The name of the event that hands the port to the content script. It is random, and fired before the page's scripts
+   * run.
+   */
+  readonly handshake: string
   readonly os: string
   readonly arch: string
   readonly versions: { shell: string; engine: string; runtime: string }
-  /** Speaks to the kit; filled in here, for the bridge that runs after this script. */
-  say(type: 'post' | 'file' | 'open', detail: unknown): void
-  hear(listener: (list: string) => void): void
+  /** `emit` and `onMessages` use the port. They are filled in here, for the bridge script that runs next. */
+  emit(type: 'post' | 'file' | 'open', detail: unknown): void
+  onMessages(listener: (list: string) => void): void
 }
 
-// The port is the only way to the kit, and whoever holds one of its events holds the port. So nothing here may call
-// what the page can replace later: not even a getter, nor a default that an options object would inherit.
+// Any event of the port gives the port away, and with it the way to the main process. So the functions below must call
+// nothing that the page can replace later: no method, no getter, no default that an options object inherits.
 const port = new EventTarget()
 const dispatch = port.dispatchEvent.bind(port)
 const listen = port.addEventListener.bind(port)
@@ -24,13 +27,13 @@ const { apply } = Reflect
 const Event = CustomEvent
 const detailOf = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')?.get as () => string
 
-orvo.say = (type, detail) => void dispatch(new Event(type, { __proto__: null, detail } as CustomEventInit))
-orvo.hear = listener => listen('deliver', event => listener(apply(detailOf, event, [])))
+orvo.emit = (type, detail) => void dispatch(new Event(type, { __proto__: null, detail } as CustomEventInit))
+orvo.onMessages = listener => listen('deliver', event => listener(apply(detailOf, event, [])))
 
-document.dispatchEvent(new MouseEvent(orvo.hello, { relatedTarget: port }))
+document.dispatchEvent(new MouseEvent(orvo.handshake, { relatedTarget: port }))
 
 const base = () => document.baseURI
 window.open = url => {
-  orvo.say('open', url === undefined ? '' : new URL(url, base()).href)
+  orvo.emit('open', url === undefined ? '' : new URL(url, base()).href)
   return null
 }

@@ -1,19 +1,19 @@
 import { fault } from '../../fault.ts'
 
-/** What passes between the page and the main process, either way, always in lists. */
+/** One message between the page and the main process, in either direction. Envelopes always travel in JSON lists. */
 export type Envelope =
   | { channel: string; payload?: unknown; ask?: number }
   | { answer: number; payload?: unknown; error?: string }
   | { file: number }
 
-const PAYLOAD_AT_MOST = 64 * 2 ** 20
-/** Longer texts cost the engine's pipe more than their pieces do. */
-const PIECE = 2 ** 18
+const MAX_PAYLOAD_CHARS = 64 * 2 ** 20
+/** Measured: the DevTools pipe carries a long text faster in chunks of this size than whole. */
+const CHUNK_CHARS = 2 ** 18
 
-// Half of this file's callers share their realm with the page's own scripts, which can replace every method there.
-// An envelope is therefore only ever put together with "+" and with this function, kept from before they ran.
+// This file also runs in the page's main world, where the page's scripts can replace every built-in method. So an
+// envelope is only ever built with "+" and with this function, saved before those scripts ran.
 const { stringify } = JSON
-export const quoted: (text: string) => string = stringify
+export const quote: (text: string) => string = stringify
 
 /** @param head The other members, as JSON. */
 export function envelope(head: string, payload: unknown): string {
@@ -28,7 +28,7 @@ function payloadText(payload: unknown): string {
   } catch (error) {
     throw fault('BAD_INPUT', 'Only plain JSON values can be sent.', error)
   }
-  if (text.length > PAYLOAD_AT_MOST) throw fault('BAD_INPUT', 'This message is too large to send.')
+  if (text.length > MAX_PAYLOAD_CHARS) throw fault('BAD_INPUT', 'This message is too large to send.')
   return text
 }
 
@@ -53,31 +53,31 @@ function isJson(value: unknown): boolean {
   }
 }
 
-/** Joins the envelopes of one turn into one list: each call into the engine costs as much as ten small messages. */
-export function outbox(carry: (list: string) => void): (envelope: string) => void {
+/** Batches the envelopes of one tick into one list: a DevTools call costs as much as ten small messages. */
+export function outbox(send: (list: string) => void): (envelope: string) => void {
   const later = queueMicrotask
   let waiting = ''
   const flush = () => {
     if (waiting === '') return
     const list = `[${waiting}]`
     waiting = ''
-    carry(list)
+    send(list)
   }
   return envelope => {
     if (waiting === '') later(flush)
     waiting = waiting === '' ? envelope : `${waiting},${envelope}`
-    if (waiting.length > PIECE) flush()
+    if (waiting.length > CHUNK_CHARS) flush()
   }
 }
 
-/** `last` marks the end of the text. */
-export function inPieces(text: string, carry: (piece: string, last: boolean) => void): void {
+/** Splits a text into chunks; `last` marks the final one. */
+export function inChunks(text: string, send: (chunk: string, last: boolean) => void): void {
   for (let start = 0, end = 0; start < text.length; start = end) {
-    end = start + PIECE
-    // Two units that stand for one character must stay together.
-    if (isTrailing(text.charCodeAt(end))) end++
-    carry(text.slice(start, end), end >= text.length)
+    end = start + CHUNK_CHARS
+    // Never split a surrogate pair.
+    if (isLowSurrogate(text.charCodeAt(end))) end++
+    send(text.slice(start, end), end >= text.length)
   }
 }
 
-const isTrailing = (unit: number) => unit >= 0xdc00 && unit < 0xe000
+const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit < 0xe000

@@ -48,7 +48,7 @@ test('a question gets its answer, or exactly what its handler failed with', asyn
   })
   web.messages.answer('date', () => new Date())
   expect(() => web.messages.answer('fail', () => {})).toThrow('Something answers fail already.')
-  const ask = (wish: string) => inPage(page, `return ${wish}.catch(error => error.message)`)
+  const ask = (call: string) => inPage(page, `return ${call}.catch(error => error.message)`)
   expect(await ask("api.ask('double', 21)")).toBe(42)
   expect(await ask("api.ask('fail')")).toBe('Not today: "quoted".')
   expect(await ask("api.ask('nobody')")).toBe('Nothing answers nobody.')
@@ -160,7 +160,7 @@ test('a hostile page finds only what the bridge exposed, and forges nothing', as
       answer,
       names: getOwnPropertyNames(window).filter(name => /orvo|bridge/i.test(name)),
       inFrame: typeof frames[0].api,
-      frozen: Object.isFrozen(api) && Object.isFrozen(api.words.said),
+      frozen: Object.isFrozen(api) && Object.isFrozen(api.nested.list),
     }`,
   )
   expect(found).toEqual({ answer: 'answered', names: [], inFrame: 'undefined', frozen: true })

@@ -2,13 +2,13 @@ import { errMessage } from '../../../shared/err-message.ts'
 import type { Messages, Sender } from '../../contract.ts'
 import { Emitter } from '../../emitter.ts'
 import { fault } from '../../fault.ts'
-import { type Envelope, envelope, quoted } from './envelope.ts'
+import { type Envelope, envelope, quote } from './envelope.ts'
 
 type Listener = Parameters<Messages['on']>[1]
 type Handler = Parameters<Messages['answer']>[1]
 
-/** The main process's end of the messages, for all pages. */
-export class Switchboard implements Messages {
+/** Routes the messages of all pages to the listeners and handlers of their channels. */
+export class MessageRouter implements Messages {
   readonly #listeners = new Emitter<Record<string, [Sender, unknown]>>()
   readonly #handlers = new Map<string, Handler>()
 
@@ -24,7 +24,7 @@ export class Switchboard implements Messages {
     }
   }
 
-  /** @param reply Posts an envelope to the document that asked, or to nobody. */
+  /** @param reply Sends an envelope to the document that asked; dropped once that is gone. */
   receive(
     sender: Sender,
     message: Extract<Envelope, { channel: string }>,
@@ -41,7 +41,7 @@ export class Switchboard implements Messages {
       if (!handler) throw new Error(`Nothing answers ${channel}.`)
       return envelope(head, await handler(sender, payload))
     } catch (error) {
-      return `{${head},"error":${quoted(errMessage(error))}}`
+      return `{${head},"error":${quote(errMessage(error))}}`
     }
   }
 }

@@ -2,13 +2,13 @@ import type { Scheme } from '../../contract.ts'
 import { log } from '../../log.ts'
 
 /**
- * The interface's page lives at https://app/, which the engine grants all that a page can have; everyone but the
- * engine knows it as app://app/. These two turn an address round at the layer's edge.
+ * DevTools cannot register a scheme, so the interface really lives at https://app/, a secure context with every web
+ * API. Everyone outside this folder knows it as app://app/; these two functions translate at the border.
  */
-export const forEngine = (url: string) => turned(url, 'app://app', 'https://app')
-export const forOthers = (url: string) => turned(url, 'https://app', 'app://app')
+export const toEngineUrl = (url: string) => replaceOrigin(url, 'app://app', 'https://app')
+export const toPublicUrl = (url: string) => replaceOrigin(url, 'https://app', 'app://app')
 
-function turned(url: string, from: string, to: string): string {
+function replaceOrigin(url: string, from: string, to: string): string {
   const rest = url.slice(from.length)
   return url.startsWith(from) && (rest === '' || '/?#'.includes(rest.charAt(0))) ? to + rest : url
 }
@@ -36,7 +36,7 @@ export class AppScheme implements Scheme {
   async answer(method: string, url: string): Promise<Answer | null> {
     if (!this.#handler) return null
     try {
-      return await this.#handler({ method, url: forOthers(url) })
+      return await this.#handler({ method, url: toPublicUrl(url) })
     } catch (error) {
       log('error', 'platform.scheme_failed', { error })
       return { status: 500, headers: {}, body: new Uint8Array() }

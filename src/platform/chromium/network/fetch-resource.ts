@@ -1,33 +1,33 @@
 import type { Profile } from '../../contract.ts'
 import { fault } from '../../fault.ts'
-import type { Session } from '../cdp/cdp-connection.ts'
+import type { CdpSession } from '../cdp/cdp-connection.ts'
 import type { GuardedEngine } from '../engines/engine-pool.ts'
-import { isWeb } from './request-interception.ts'
+import { isHttp } from './request-interception.ts'
 
 type Fetch = Profile['fetch']
 
 /** Fetches one address as a page of this engine would, so with its cookies. */
-export async function fetchIn(
-  { engine, pages, first }: GuardedEngine,
+export async function fetchResource(
+  { engine, pages, initialTargetId }: GuardedEngine,
   url: string,
   { maxBytes, timeoutMs }: Parameters<Fetch>[1],
 ): ReturnType<Fetch> {
-  if (!isWeb(url)) throw fault('BAD_INPUT', 'Only web addresses can be fetched.')
-  // The engine gives a site's cookies to its own pages before any other.
-  const targetId = pages.at(new URL(url).origin)?.targetId ?? first
+  if (!isHttp(url)) throw fault('BAD_INPUT', 'Only web addresses can be fetched.')
+  // SameSite cookies go only with a request from the site's own page, so prefer one.
+  const targetId = pages.at(new URL(url).origin)?.targetId ?? initialTargetId
   const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
-  // What still runs for a session ends with it, however much there is to come.
-  const leave = () => void engine.send('Target.detachFromTarget', { sessionId }).catch(() => {})
-  const impatience = setTimeout(leave, timeoutMs)
+  // Detaching cancels the session's request, however much of the body is still to come.
+  const detach = () => void engine.send('Target.detachFromTarget', { sessionId }).catch(() => {})
+  const deadline = setTimeout(detach, timeoutMs)
   try {
     return await load(engine.session(sessionId), targetId, url, maxBytes)
   } finally {
-    clearTimeout(impatience)
-    leave()
+    clearTimeout(deadline)
+    detach()
   }
 }
 
-async function load(session: Session, frameId: string, url: string, maxBytes: number): ReturnType<Fetch> {
+async function load(session: CdpSession, frameId: string, url: string, maxBytes: number): ReturnType<Fetch> {
   const options = { disableCache: false, includeCredentials: true }
   const { resource } = await session.send('Network.loadNetworkResource', { frameId, url, options })
   const { success, httpStatusCode: status = 0, stream: handle, netErrorName } = resource

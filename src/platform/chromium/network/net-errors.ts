@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 
-/** The numbers that people and logs know the engine's network errors by; those a document can fail with. */
+/** Chromium's numbers for the network errors that a document can fail with. DevTools reports only the names. */
 const CODES: Readonly<Record<string, number>> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -51,6 +51,6 @@ export function netError(text: string): NetError {
   return { name, code: CODES[name] ?? -2 }
 }
 
-/** From the interception's word for it, "NameNotResolved". */
+/** From the form that request interception uses, "NameNotResolved". */
 export const netErrorOf = (reason: Protocol.Network.ErrorReason): NetError =>
   netError(`ERR${reason.replace(/[A-Z]/g, letter => `_${letter}`).toUpperCase()}`)

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import type { OwnPages } from '../dialogs/internal-pages.ts'
+import type { InternalPages } from '../dialogs/internal-pages.ts'
 import type { Engine } from '../engines/engine.ts'
 import type { AppScheme } from './app-scheme.ts'
 
@@ -8,24 +8,24 @@ type Reason = Protocol.Network.ErrorReason
 type Headers = Record<string, string>
 
 /** Who decides about the documents of one page and its frames. */
-export interface DocumentGate {
+export interface NavigationGate {
   /** Asked before anything is fetched, and again for each redirect. */
   mayLoad(to: { url: string; frameId: string; redirected: boolean }): boolean
   /** Told before the engine shows its error page. */
   documentFailed(failure: { url: string; frameId: string; reason: Reason }): void
 }
 
-const OWN_HEADERS = { 'content-type': 'text/html; charset=utf-8' }
+const INTERNAL_PAGE_HEADERS = { 'content-type': 'text/html; charset=utf-8' }
 
 /**
- * Stands between an engine and the network: serves the interface and the layer's own pages, and lets no document
- * load that nobody allowed. One interception on the engine as a whole also covers workers and pages that have just
- * been made; one for each page would miss them.
+ * Intercepts an engine's requests: serves the interface and the internal pages, and loads no document that its page's
+ * navigation rule did not allow. It is enabled for the engine as a whole, because interception for each page would miss
+ * workers and pages that have only just been created.
  */
-export async function controlTraffic(
+export async function interceptRequests(
   engine: Engine,
-  own: OwnPages,
-  gateOf: (frameId: string) => Promise<DocumentGate | undefined>,
+  internalPages: InternalPages,
+  gateOf: (frameId: string) => Promise<NavigationGate | undefined>,
   scheme: AppScheme | undefined,
 ): Promise<void> {
   const pass = (requestId: string) => engine.send('Fetch.continueRequest', { requestId })
@@ -42,11 +42,11 @@ export async function controlTraffic(
   const beforeRequest = async (paused: Paused) => {
     const { requestId, frameId } = paused
     const { url, method } = paused.request
-    let gate: DocumentGate | undefined
+    let gate: NavigationGate | undefined
     if (paused.resourceType === 'Document') {
-      // First of all: to find out whose document it is may take an answer of a page that hangs.
-      const document = own.documentAt(url)
-      if (document) return fulfil(requestId, 200, OWN_HEADERS, base64(await document))
+      // Internal pages come first: finding a frame's page may have to wait for a page that hangs.
+      const document = internalPages.documentAt(url)
+      if (document) return fulfil(requestId, 200, INTERNAL_PAGE_HEADERS, base64(await document))
       gate = await gateOf(frameId)
       // Any other reason than "aborted" would put an error page in the page's place.
       const redirected = paused.redirectedRequestId !== undefined
@@ -70,9 +70,9 @@ export async function controlTraffic(
     for (const { name, value } of paused.responseHeaders ?? []) headers[name.toLowerCase()] = value
     const status = paused.responseStatusCode ?? 200
     if (status >= 300 && status < 400 && headers.location) {
-      // A redirect out of the web never comes back as a request of its own.
+      // A redirect to another scheme makes no request that could be intercepted, so it is refused here.
       const next = URL.canParse(headers.location, url) ? new URL(headers.location, url).href : url
-      if (isWeb(next)) return pass(requestId)
+      if (isHttp(next)) return pass(requestId)
       ;(await gateOf(frameId))?.mayLoad({ url: next, frameId, redirected: true })
       return refuse(requestId, 'Aborted')
     }
@@ -85,10 +85,10 @@ export async function controlTraffic(
 
   engine.on('Fetch.requestPaused', paused => {
     const answered = paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined
-    // A page that has moved on no longer wants its answer, and the engine then knows nothing of the request.
+    // Fails when the page has navigated away meanwhile and the engine has dropped the request.
     ;(answered ? afterResponse(paused) : beforeRequest(paused)).catch(() => {})
   })
-  // The site's own page for people without a name shows instead of the engine's box.
+  // Declines HTTP authentication, so that the site's own 401 page shows and not the engine's login prompt.
   engine.on('Fetch.authRequired', ({ requestId }) => {
     const authChallengeResponse = { response: 'CancelAuth' } as const
     engine.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {})
@@ -103,6 +103,6 @@ export async function controlTraffic(
   })
 }
 
-export const isWeb = (url: string) => /^https?:/.test(url)
+export const isHttp = (url: string) => /^https?:/.test(url)
 
 const base64 = (body: string | Uint8Array) => Buffer.from(body).toString('base64')

@@ -1,9 +1,9 @@
-/** What the kit tells the main process, since no event of the engine does. */
-export type Note =
-  /** The page wanted to load what the network interception never sees. */
+/** What the content script reports to the main process, because DevTools has no event for it. */
+export type ContentScriptEvent =
+  /** The page tried to go to an address that makes no request (`mailto:`, `about:blank`), and was stopped. */
   | { kind: 'refused'; url: string; top: boolean }
   | { kind: 'new-window'; url: string }
   | { kind: 'title'; title: string }
   | { kind: 'icons'; urls: string[] }
   | { kind: 'focus'; on: boolean }
-  | { kind: 'key'; wish: 'close' | 'quit' }
+  | { kind: 'key'; command: 'close' | 'quit' }

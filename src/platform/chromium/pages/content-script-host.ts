@@ -1,47 +1,50 @@
 import { randomUUID } from 'node:crypto'
-import type { Session } from '../cdp/cdp-connection.ts'
-import kit from '../injected/content-script.ts?script'
-import start from '../injected/main-world.ts?script'
-import { inPieces, outbox } from '../messaging/envelope.ts'
-import type { Note } from './content-script-events.ts'
+import type { CdpSession } from '../cdp/cdp-connection.ts'
+import contentScript from '../injected/content-script.ts?script'
+import mainWorldScript from '../injected/main-world.ts?script'
+import { inChunks, outbox } from '../messaging/envelope.ts'
+import type { ContentScriptEvent } from './content-script-events.ts'
 
-/** The world that the kit runs in. Its bindings exist nowhere else, so no script of the page can call them. */
+/** The isolated world of the content script. The bindings exist only there, so the page's scripts cannot call them. */
 const WORLD = 'orvo'
-const BINDINGS = ['orvoPart', 'orvoPost', 'orvoNote']
+const BINDINGS = ['orvoChunk', 'orvoPost', 'orvoEvent']
 
-export interface KitParts {
-  session: Session
+export interface ContentScriptOptions {
+  session: CdpSession
   /** The page's top frame. */
   frameId: string
   /** The bridge script, or "" for a page that has none. */
   bridge: string
   versions: { shell: string; engine: string; runtime: string }
   developerTools: boolean
-  noted(note: Note): void
-  /** A list of envelopes; `gone` when the document that sent it no longer shows. */
-  posted(list: string, gone: boolean): void
+  onContentEvent(event: ContentScriptEvent): void
+  /** Receives a JSON list of envelopes; `stale` when the document that sent it has been replaced. */
+  onMessages(list: string, stale: boolean): void
 }
 
-/** The main process's hold on the kit of one page. */
-export class KitLink {
-  /** Counts the documents: the engine's own numbers for them begin again after a crash. */
+/**
+ * The main process's end of the content script of one page. It injects the script into every document, calls its
+ * functions with `Runtime.evaluate`, and receives its events and the page's messages through DevTools bindings.
+ */
+export class ContentScriptHost {
+  /** Counts the documents. Context ids cannot serve for that: they start again after a crash. */
   document = 0
-  /** Where the kit of the document that now shows runs; null while there is none. */
+  /** The execution context of the content script in the current top document; null while there is none. */
   #context: number | null = null
-  readonly #parts: KitParts
-  readonly #hello = randomUUID()
+  readonly #options: ContentScriptOptions
+  readonly #handshake = randomUUID()
   readonly #post: (envelope: string) => void
-  #coming = ''
+  #incoming = ''
 
-  constructor(parts: KitParts) {
-    this.#parts = parts
-    this.#post = outbox(list => inPieces(list, this.#carrier()))
-    const { session, frameId } = parts
+  constructor(options: ContentScriptOptions) {
+    this.#options = options
+    this.#post = outbox(list => inChunks(list, this.#chunkSender()))
+    const { session, frameId } = options
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name !== WORLD || context.auxData?.frameId !== frameId) return
       this.#context = context.id
       this.document++
-      this.#coming = ''
+      this.#incoming = ''
     })
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       if (executionContextId === this.#context) this.#context = null
@@ -50,82 +53,81 @@ export class KitLink {
       this.#context = null
     })
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name !== 'orvoPart' && name !== 'orvoPost') return
-      this.#coming += payload
-      if (name === 'orvoPart') return
-      const list = this.#coming
-      this.#coming = ''
-      parts.posted(list, executionContextId !== this.#context)
+      if (name !== 'orvoChunk' && name !== 'orvoPost') return
+      this.#incoming += payload
+      if (name === 'orvoChunk') return
+      const list = this.#incoming
+      this.#incoming = ''
+      options.onMessages(list, executionContextId !== this.#context)
     })
   }
 
-  /** Puts the kit into every document to come of this page, or of a frame that runs in a process of its own. */
-  async install(session: Session): Promise<void> {
-    const { bridge, versions, developerTools } = this.#parts
-    const hello = this.#hello
+  /** Injects our scripts into every future document of a session: the page's own, or an out-of-process frame's. */
+  async install(session: CdpSession): Promise<void> {
+    const { bridge, versions, developerTools } = this.#options
+    const handshake = this.#handshake
     const mac = process.platform === 'darwin'
-    const side = { hello, os: process.platform, arch: process.arch, versions }
-    const pageScripts = bridge ? `${start}\nif (window === window.top) {\n${bridge}\n}` : start
+    const mainWorld = { handshake, os: process.platform, arch: process.arch, versions }
+    const pageScripts = bridge
+      ? `${mainWorldScript}\nif (window === window.top) {\n${bridge}\n}`
+      : mainWorldScript
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === 'orvoNote') this.#parts.noted(JSON.parse(payload))
+      if (name === 'orvoEvent') this.#options.onContentEvent(JSON.parse(payload))
     })
     await Promise.all([
       session.send('Runtime.enable'),
       ...BINDINGS.map(name => session.send('Runtime.addBinding', { name, executionContextName: WORLD })),
-      // The kit first: it waits for the other's greeting.
+      // The content script comes first: it must be listening when the main-world script sends the handshake.
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         worldName: WORLD,
-        source: withOrvo(kit, { hello, mac, developerTools }),
+        source: withOrvo(contentScript, { handshake, mac, developerTools }),
       }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: withOrvo(pageScripts, side) }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: withOrvo(pageScripts, mainWorld) }),
     ])
   }
 
-  /** Reaches the document that now shows, or nobody. */
+  /** Sends to the current document; dropped while there is none. */
   post(envelope: string): void {
     this.#post(envelope)
   }
 
-  /** Calls a function of the kit; undefined while no document shows. */
+  /** Calls a function of the content script; undefined while there is no document. */
   async call(name: 'find' | 'endFind' | 'setTitle', ...values: unknown[]): Promise<unknown> {
     const given = values.map(value => JSON.stringify(value)).join()
-    return (await this.#evaluate(`orvoKit.${name}(${given})`, true))?.value
+    return (await this.#evaluate(`orvoContentScript.${name}(${given})`, true))?.value
   }
 
-  /** The path of the file that the page asked about first; "" when it was made in the page. */
+  /** The path of the oldest file that the page has asked about; "" for one that a script created. */
   async nextFilePath(): Promise<string> {
-    const file = await this.#evaluate('orvoKit.nextFile()', false)
+    const file = await this.#evaluate('orvoContentScript.nextFile()', false)
     if (!file?.objectId) return ''
-    return (await this.#parts.session.send('DOM.getFileInfo', { objectId: file.objectId })).path
+    return (await this.#options.session.send('DOM.getFileInfo', { objectId: file.objectId })).path
   }
 
-  /**
-   * Makes the engine believe that the person has touched the document: it asks no untouched one whether it may be
-   * closed.
-   */
-  touch(): void {
+  /** Gives the document user activation: without it the engine skips `beforeunload` and closes the window unasked. */
+  grantUserActivation(): void {
     const expression = '0'
-    // A document that is gone needs no touch.
-    this.#parts.session.send('Runtime.evaluate', { expression, userGesture: true }).catch(() => {})
+    // Fails only when the document is gone already.
+    this.#options.session.send('Runtime.evaluate', { expression, userGesture: true }).catch(() => {})
   }
 
   async #evaluate(expression: string, returnByValue: boolean) {
     if (this.#context === null) return undefined
     const options = { expression, returnByValue, contextId: this.#context }
-    return (await this.#parts.session.send('Runtime.evaluate', options)).result
+    return (await this.#options.session.send('Runtime.evaluate', options)).result
   }
 
-  /** Every piece of a text goes to the same document, also when another takes its place meanwhile. */
-  #carrier(): (piece: string, last: boolean) => void {
+  /** Returns a sender bound to the current document, so that no chunk of a message reaches its successor. */
+  #chunkSender(): (chunk: string, last: boolean) => void {
     const contextId = this.#context
     if (contextId === null) return () => {}
-    return (piece, last) => {
-      const expression = `orvoKit.deliver(${JSON.stringify(piece)},${last})`
-      this.#parts.session.send('Runtime.evaluate', { expression, contextId }).catch(() => {})
+    return (chunk, last) => {
+      const expression = `orvoContentScript.deliver(${JSON.stringify(chunk)},${last})`
+      this.#options.session.send('Runtime.evaluate', { expression, contextId }).catch(() => {})
     }
   }
 }
 
-/** A script that finds `orvo` without leaving it, or anything else, in the page. */
+/** Wraps a script so that it sees the given values as `orvo` and leaves no globals in the page. */
 const withOrvo = (script: string, orvo: object) =>
   `(orvo => {'use strict';\n${script}\n})(${JSON.stringify(orvo)})`

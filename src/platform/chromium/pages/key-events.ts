@@ -7,7 +7,7 @@ type KeyEvent = Protocol.Input.DispatchKeyEventRequest
 const NAMED: Readonly<Record<string, { number: number; text?: string }>> = {
   Backspace: { number: 8 },
   Tab: { number: 9 },
-  // Without its text, Enter submits nothing and says nothing.
+  // Without its text, Enter fires no `keypress` and submits no form.
   Enter: { number: 13, text: '\r' },
   Escape: { number: 27 },
   Space: { number: 32, text: ' ' },

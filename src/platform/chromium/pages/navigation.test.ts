@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Page } from '../../contract.ts'
 import { eventually, inPage, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
 
-/** Notes what a page reports, in order. */
+/** Records what a page reports, in order. */
 function record(page: Page): string[] {
   const seen: string[] = []
   page.on('navigating', ({ sameDocument }) => seen.push(sameDocument ? 'moved' : 'navigating'))
@@ -34,7 +34,7 @@ test('a page leaves only where the rule lets it, and a refusal leaves it exactly
   const seen = record(page)
 
   const withName = web.replace('//', '//user:word@')
-  const refused: [wish: string, asked: string[]][] = [
+  const refused: [script: string, asked: string[]][] = [
     [`location.href = '${web}/secret'`, [`${web}/secret`]],
     [`form.action = '${web}/secret'; form.submit()`, [`${web}/secret?`]],
     [`location.href = '${withName}/'`, [`${withName}/`]],
@@ -45,9 +45,9 @@ test('a page leaves only where the rule lets it, and a refusal leaves it exactly
       [`${web}/secret in a frame`],
     ],
   ]
-  for (const [wish, question] of refused) {
+  for (const [script, question] of refused) {
     asked.length = 0
-    await inPage(page, wish)
+    await inPage(page, script)
     await eventually(() => expect(asked).toEqual(question))
   }
   expect(seen).toEqual([])
@@ -129,13 +129,13 @@ test('whatever a page does to open a window, the rule is told and none appears',
       <a id=stopped target=_blank href=/stopped onclick="event.stopPropagation()">x</a>
       <form id=form target=_blank action=/form><input name=action><input name=target></form><iframe srcdoc="<a target=_blank href='/inner'>x</a>"></iframe>`,
   })
-  const wished: string[] = []
-  page.setNewWindowRule(url => wished.push(url))
+  const opened: string[] = []
+  page.setNewWindowRule(url => opened.push(url))
   await page.load('app://app/')
   const seen = record(page)
   const click = (options: string) =>
     `plain.dispatchEvent(new MouseEvent('click', { cancelable: true, bubbles: true, ${options} }))`
-  const ways: [wish: string, url: string][] = [
+  const ways: [script: string, url: string][] = [
     ["return String(window.open('/opened'))", 'app://app/opened'],
     ['blank.click()', 'app://app/blank'],
     ['stopped.click()', 'app://app/stopped'],
@@ -144,10 +144,10 @@ test('whatever a page does to open a window, the rule is told and none appears',
     [click('ctrlKey: true'), 'app://app/plain'],
     [click('shiftKey: true'), 'app://app/plain'],
   ]
-  for (const [wish, url] of ways) {
-    wished.length = 0
-    await inPage(page, wish)
-    await eventually(() => expect(wished).toEqual([url]))
+  for (const [script, url] of ways) {
+    opened.length = 0
+    await inPage(page, script)
+    await eventually(() => expect(opened).toEqual([url]))
   }
   expect(seen).toEqual([])
 })

@@ -1,15 +1,15 @@
 import type { PageEvents } from '../../contract.ts'
 import type { Emitter } from '../../emitter.ts'
 import { fault } from '../../fault.ts'
-import type { Session } from '../cdp/cdp-connection.ts'
-import { forEngine, forOthers } from '../network/app-scheme.ts'
+import type { CdpSession } from '../cdp/cdp-connection.ts'
+import { toEngineUrl, toPublicUrl } from '../network/app-scheme.ts'
 import { netError, netErrorOf } from '../network/net-errors.ts'
-import type { DocumentGate } from '../network/request-interception.ts'
+import type { NavigationGate } from '../network/request-interception.ts'
 
-type Failure = Parameters<DocumentGate['documentFailed']>[0]
+type Failure = Parameters<NavigationGate['documentFailed']>[0]
 
-export interface NavigationParts {
-  session: Session
+export interface NavigationOptions {
+  session: CdpSession
   /** The page's top frame. */
   frameId: string
   events: Emitter<PageEvents>
@@ -18,7 +18,11 @@ export interface NavigationParts {
   loaded(): void
 }
 
-/** Where a page is, where it goes, and what its listeners hear of that. */
+/**
+ * The navigation state of one page, and the events that report it. DevTools has no single source for these: a
+ * navigation starts when request interception lets its document pass, commits at `Page.frameNavigated` and ends at
+ * `Page.frameStoppedLoading`. This class turns them into `navigating`, `loading`, `arrived` and `load-failed`.
+ */
 export class Navigation {
   /** As the page's callers know it; "" before the first document. */
   url = ''
@@ -28,19 +32,19 @@ export class Navigation {
   /** Whether the engine is about to leave the document. */
   leaving = false
 
-  readonly #parts: NavigationParts
-  /** The address that we load ourselves. */
-  #wish: string | null = null
-  /** Counts the navigations that listeners were told of. */
-  #announcements = 0
-  /** Whether the last of them has neither arrived nor stopped. */
-  #underWay = false
+  readonly #options: NavigationOptions
+  /** The address that we asked for ourselves, which needs no permission from the navigation rule. */
+  #requested: string | null = null
+  /** Counts the `navigating` events, to notice a new navigation across an await. */
+  #started = 0
+  /** Whether the last navigation has neither committed nor stopped. */
+  #uncommitted = false
   #hasLoaded = false
-  /** Those who wait for a load to end. */
+  /** The callers of `load` that wait for it to end. */
   readonly #waiting = new Set<(error?: Error) => void>()
 
-  constructor(parts: NavigationParts) {
-    this.#parts = parts
+  constructor(parts: NavigationOptions) {
+    this.#options = parts
     const { session, frameId: top } = parts
     const leave = ({ frameId }: { frameId: string }) => {
       if (frameId === top) this.leaving = true
@@ -62,62 +66,64 @@ export class Navigation {
 
   /** Settles when the load has ended. */
   async load(url: string): Promise<void> {
-    const address = forEngine(url)
-    this.#wish = requestFor(address)
-    const { errorText, loaderId } = await this.#parts.session.send('Page.navigate', { url: address })
+    const address = toEngineUrl(url)
+    this.#requested = requestFor(address)
+    const { errorText, loaderId } = await this.#options.session.send('Page.navigate', { url: address })
     if (errorText) {
-      this.#wish = null
+      this.#requested = null
       throw fault('FAILED', `The page did not load: ${netError(errorText).name}.`)
     }
     // Without one the address differed only in its fragment.
-    if (loaderId) await this.#end()
+    if (loaderId) await this.#loadEnded()
   }
 
   async reload(): Promise<void> {
-    this.#wish = requestFor(forEngine(this.url))
-    await this.#parts.session.send('Page.reload')
+    this.#requested = requestFor(toEngineUrl(this.url))
+    await this.#options.session.send('Page.reload')
   }
 
   async step(by: 1 | -1): Promise<void> {
-    const { session } = this.#parts
+    const { session } = this.#options
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + by]
     if (!entry) return
-    this.#wish = requestFor(entry.url)
+    this.#requested = requestFor(entry.url)
     await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
   /** Whether this is the document that we asked for ourselves. */
-  isWished(url: string): boolean {
-    return url === this.#wish
+  isRequested(url: string): boolean {
+    return url === this.#requested
   }
 
-  /** Comes only when the rule has let the navigation pass: listeners then give up what the document has asked. */
+  /**
+   * Raises `navigating`. Call it only once the rule has allowed the navigation: listeners discard the document's state.
+   */
   announce(): void {
     // A redirect is no second navigation.
-    if (this.#underWay) return
-    this.#underWay = true
-    this.#announcements++
-    this.#parts.events.raise('navigating', { sameDocument: false })
+    if (this.#uncommitted) return
+    this.#uncommitted = true
+    this.#started++
+    this.#options.events.raise('navigating', { sameDocument: false })
     if (this.isLoading) return
     this.isLoading = true
-    this.#parts.events.raise('loading', { on: true })
+    this.#options.events.raise('loading', { on: true })
   }
 
   failed({ url, frameId, reason }: Failure): void {
-    const { session, events, frameId: top } = this.#parts
-    const document = { url: forOthers(url), top: frameId === top }
-    // Of a frame in another process this session hears nothing more exact.
+    const { session, events, frameId: top } = this.#options
+    const document = { url: toPublicUrl(url), top: frameId === top }
+    // For an out-of-process frame this session would get no more exact error than the interception's.
     if (reason !== 'Failed' || !document.top) {
       events.raise('load-failed', { ...netErrorOf(reason), ...document })
       return
     }
-    // The interception has one word for everything rare, a bad certificate for example. The exact one costs the
-    // engine's whole report of the network, so that runs only for this moment. Nobody waits for the answers here:
-    // they come only once the request has ended.
-    const forget = session.on('Network.loadingFailed', ({ type, errorText }) => {
+    // Interception reports every rare error, a bad certificate for example, as "Failed". The exact name needs the
+    // Network domain, which is costly, so that is enabled only until this request has failed. The commands are not
+    // awaited: the engine answers them only after the paused request has ended.
+    const unsubscribe = session.on('Network.loadingFailed', ({ type, errorText }) => {
       if (type !== 'Document') return
-      forget()
+      unsubscribe()
       session.send('Network.disable').catch(ignoreGone)
       events.raise('load-failed', { ...netError(errorText), ...document })
     })
@@ -128,63 +134,63 @@ export class Navigation {
   end(error?: Error): void {
     if (this.isLoading) {
       this.isLoading = false
-      this.#parts.events.raise('loading', { on: false })
+      this.#options.events.raise('loading', { on: false })
     }
     for (const settle of this.#waiting) settle(error)
     this.#waiting.clear()
   }
 
-  #end(): Promise<void> {
+  #loadEnded(): Promise<void> {
     return new Promise((resolve, reject) => {
       this.#waiting.add(error => (error ? reject(error) : resolve()))
     })
   }
 
   #arrive(url: string): void {
-    // What needs no network has passed no gate.
+    // A document that made no request was not announced by the interception.
     this.announce()
-    this.#underWay = false
+    this.#uncommitted = false
     this.leaving = false
-    this.#wish = null
-    this.url = forOthers(url)
-    this.#parts.arrived()
+    this.#requested = null
+    this.url = toPublicUrl(url)
+    this.#options.arrived()
   }
 
   async #moveWithin(url: string): Promise<void> {
-    this.url = forOthers(url)
-    this.#wish = null
-    await this.#learnHistory()
-    this.#parts.events.raise('navigating', { sameDocument: true })
+    this.url = toPublicUrl(url)
+    this.#requested = null
+    await this.#readHistory()
+    this.#options.events.raise('navigating', { sameDocument: true })
   }
 
   async #stopped(): Promise<void> {
     this.leaving = false
-    this.#underWay = false
-    // A refused navigation stops too, though nobody heard of it.
+    this.#uncommitted = false
+    // The engine also reports a stop for a refused navigation, which was never announced.
     if (!this.isLoading) return
-    const announcements = this.#announcements
+    const started = this.#started
     if (!this.#hasLoaded) {
       // Else there is a way back to the blank page that the engine started with. Before a load has ended, the engine
       // may still take that one for the current.
       this.#hasLoaded = true
-      await this.#parts.session.send('Page.resetNavigationHistory').catch(ignoreGone)
+      await this.#options.session.send('Page.resetNavigationHistory').catch(ignoreGone)
     }
-    await this.#learnHistory()
-    if (announcements !== this.#announcements) return
+    await this.#readHistory()
+    if (started !== this.#started) return
     this.end()
-    this.#parts.loaded()
+    this.#options.loaded()
   }
 
-  async #learnHistory(): Promise<void> {
-    const history = await this.#parts.session.send('Page.getNavigationHistory').catch(ignoreGone)
+  async #readHistory(): Promise<void> {
+    const history = await this.#options.session.send('Page.getNavigationHistory').catch(ignoreGone)
     if (!history) return
     this.canGoBack = history.currentIndex > 0
     this.canGoForward = history.currentIndex < history.entries.length - 1
   }
 }
 
-/** An address as the interception will name it. */
+/** An address in the form that request interception reports: normalised, without its fragment. */
 const requestFor = (url: string) => (URL.canParse(url) ? new URL(url).href : url).replace(/#.*/, '')
 
-/** A page that has gone needs nothing more. */
+/** These commands fail only when the page has closed. */
 const ignoreGone = () => undefined

@@ -1,14 +1,14 @@
 import { within } from '../../../node/within.ts'
 import type { Page } from '../../contract.ts'
 import { fault } from '../../fault.ts'
-import type { Session } from '../cdp/cdp-connection.ts'
+import type { CdpSession } from '../cdp/cdp-connection.ts'
 
 const SCRIPT_MS = 30_000
 const CAPTURE_MS = 5000
 
-/** Runs a script of ours where the page cannot reach it, and where it cannot reach the layer's kit. */
+/** Runs a script in an isolated world of its own, apart from both the page's scripts and the content script. */
 export async function runScript(
-  session: Session,
+  session: CdpSession,
   frameId: string,
   expression: string,
   { gesture = false, timeoutMs = SCRIPT_MS }: NonNullable<Parameters<Page['run']>[1]>,
@@ -26,9 +26,9 @@ export async function runScript(
     })
   }
   const started = performance.now()
-  // The engine's own limit knows nothing of a promise that never settles, nor of a page that answers nothing.
+  // The engine's timeout covers neither a promise that never settles nor a page that is unresponsive.
   const answer = await within(timeoutMs, running()).catch(error => {
-    // What the engine says of a script that it ended changes.
+    // The engine's error for a script that it terminated differs between versions, so go by the clock.
     if (performance.now() - started >= timeoutMs) return null
     throw error
   })
@@ -38,8 +38,8 @@ export async function runScript(
   return result.value
 }
 
-export async function capture(session: Session): ReturnType<Page['capture']> {
-  // A window that the system does not draw gives no picture, and no answer either.
+export async function capture(session: CdpSession): ReturnType<Page['capture']> {
+  // For a window that the system does not draw, the engine never answers this command.
   const shot = await within(CAPTURE_MS, session.send('Page.captureScreenshot', { format: 'png' }))
   const png = Buffer.from(shot?.data ?? '', 'base64')
   // The size stands at a fixed place of every PNG file.

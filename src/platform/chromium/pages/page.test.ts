@@ -5,9 +5,11 @@ import { eventually, inPage, openWindow, startWeb } from '../web.fixture.ts'
 test('a script runs out of the page’s reach, and an endless one ends alone', async () => {
   const { page } = await openWindow(startWeb(), { '/': '<script>window.mine = 1</script>' })
   await page.load('app://app/')
-  expect(await page.run('({ mine: typeof mine, kit: typeof orvoKit, sum: [1, 2] })')).toEqual({
+  expect(
+    await page.run('({ mine: typeof mine, contentScript: typeof orvoContentScript, sum: [1, 2] })'),
+  ).toEqual({
     mine: 'undefined',
-    kit: 'undefined',
+    contentScript: 'undefined',
     sum: [1, 2],
   })
   await expect(page.run("throw new TypeError('Odd')")).rejects.toThrow('TypeError: Odd')

@@ -2,13 +2,13 @@ import type { Modifier, Page, PageEvents, Profile, Sender } from '../../contract
 import { Emitter } from '../../emitter.ts'
 import { fault } from '../../fault.ts'
 import { log } from '../../log.ts'
-import type { Session } from '../cdp/cdp-connection.ts'
+import type { CdpSession } from '../cdp/cdp-connection.ts'
 import type { Engine } from '../engines/engine.ts'
-import { type Envelope, envelope, quoted } from '../messaging/envelope.ts'
-import { forOthers } from '../network/app-scheme.ts'
-import { type DocumentGate, isWeb } from '../network/request-interception.ts'
-import type { Note } from './content-script-events.ts'
-import { KitLink, type KitParts } from './content-script-host.ts'
+import { type Envelope, envelope, quote } from '../messaging/envelope.ts'
+import { toPublicUrl } from '../network/app-scheme.ts'
+import { isHttp, type NavigationGate } from '../network/request-interception.ts'
+import type { ContentScriptEvent } from './content-script-events.ts'
+import { ContentScriptHost, type ContentScriptOptions } from './content-script-host.ts'
 import { keyStroke } from './key-events.ts'
 import { Navigation } from './navigation.ts'
 import { capture, runScript } from './page-operations.ts'
@@ -16,11 +16,11 @@ import { capture, runScript } from './page-operations.ts'
 type NavigationRule = Parameters<Page['setNavigationRule']>[0]
 type NewWindowRule = Parameters<Page['setNewWindowRule']>[0]
 
-export interface PageParts extends Pick<KitParts, 'bridge' | 'versions' | 'developerTools'> {
+export interface PageOptions extends Pick<ContentScriptOptions, 'bridge' | 'versions' | 'developerTools'> {
   engine: Engine
   targetId: string
   profile: Profile
-  /** Takes a message of the page; `reply` reaches the document that sent it, or nobody. */
+  /** Receives a message of the page. `reply` reaches the document that sent it, and is dropped once that is gone. */
   receive(
     sender: Sender,
     message: Extract<Envelope, { channel: string }>,
@@ -28,21 +28,25 @@ export interface PageParts extends Pick<KitParts, 'bridge' | 'versions' | 'devel
   ): void
 }
 
-/** What a window hears of its page. */
+/** What a page reports to the window that shows it. */
 export interface PageOwner {
-  /** The person wishes to close the window; answers whether it may go. */
-  closeWished(): boolean
+  /** The person wants to close the window; returns whether it may close. */
+  closeRequested(): boolean
   /** A document has drawn something. */
   painted(): void
   loaded(): void
-  noted(note: Note): void
+  onContentEvent(event: ContentScriptEvent): void
   /** `lost` when the engine has ended unasked. */
   ended(lost: boolean): void
 }
 
 let lastId = 0
 
-export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGate {
+/**
+ * One page target of an engine. `Navigation` follows where it goes and `ContentScriptHost` speaks with our script
+ * inside it; this class joins them into the contract's `Page` and applies the navigation and new-window rules.
+ */
+export class EnginePage extends Emitter<PageEvents> implements Page, NavigationGate {
   readonly id = ++lastId
   readonly profile: Profile
   readonly targetId: string
@@ -53,27 +57,27 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   /** The window whose page this is, if it has one of its own. */
   owner: PageOwner | undefined
 
-  readonly #parts: PageParts
-  readonly #session: Session
-  readonly #kit: KitLink
+  readonly #options: PageOptions
+  readonly #session: CdpSession
+  readonly #contentScript: ContentScriptHost
   readonly #navigation: Navigation
   #navigationRule: NavigationRule = () => false
   #newWindowRule: NewWindowRule = () => {}
   #fixedTitle: string | null = null
 
-  private constructor(parts: PageParts, session: Session) {
+  private constructor(parts: PageOptions, session: CdpSession) {
     super()
-    this.#parts = parts
+    this.#options = parts
     this.#session = session
     this.profile = parts.profile
     this.targetId = parts.targetId
     this.frames = new Set([parts.targetId])
-    this.#kit = new KitLink({
+    this.#contentScript = new ContentScriptHost({
       ...parts,
       session,
       frameId: parts.targetId,
-      noted: note => this.#noted(note),
-      posted: (list, gone) => this.#received(list, gone),
+      onContentEvent: event => this.#onContentEvent(event),
+      onMessages: (list, stale) => this.#onMessages(list, stale),
     })
     this.#navigation = new Navigation({
       session,
@@ -81,15 +85,15 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
       events: this,
       arrived: () => {
         this.title = ''
-        if (this.owner) this.#kit.touch()
+        if (this.owner) this.#contentScript.grantUserActivation()
         this.raise('arrived', {})
       },
       loaded: () => this.owner?.loaded(),
     })
   }
 
-  /** Takes hold of a page of the engine before that loads anything. */
-  static async take(parts: PageParts): Promise<EnginePage> {
+  /** Attaches to a page target. Call it before the page loads anything. */
+  static async attach(parts: PageOptions): Promise<EnginePage> {
     const { engine, targetId } = parts
     const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
     const session = engine.session(sessionId)
@@ -98,7 +102,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
       if (frameId === targetId && name === 'firstContentfulPaint' && page.url) page.owner?.painted()
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => page.#answerDialog(type))
-    await page.#equip(session)
+    await page.#instrument(session)
     return page
   }
 
@@ -123,27 +127,27 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   }
 
   reload(): void {
-    this.#tell(this.#navigation.reload())
+    this.#fireAndForget(this.#navigation.reload())
   }
 
   goBack(): void {
-    this.#tell(this.#navigation.step(-1))
+    this.#fireAndForget(this.#navigation.step(-1))
   }
 
   goForward(): void {
-    this.#tell(this.#navigation.step(1))
+    this.#fireAndForget(this.#navigation.step(1))
   }
 
   stop(): void {
-    this.#tell(this.#session.send('Page.stopLoading'))
+    this.#fireAndForget(this.#session.send('Page.stopLoading'))
   }
 
   close(): void {
-    this.#tell(this.#parts.engine.send('Target.closeTarget', { targetId: this.targetId }))
+    this.#fireAndForget(this.#options.engine.send('Target.closeTarget', { targetId: this.targetId }))
   }
 
   send(channel: string, payload: unknown): void {
-    if (!this.destroyed) this.#kit.post(envelope(`"channel":${quoted(channel)}`, payload))
+    if (!this.destroyed) this.#contentScript.post(envelope(`"channel":${quote(channel)}`, payload))
   }
 
   setNavigationRule(rule: NavigationRule): void {
@@ -168,37 +172,37 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
   }
 
   async find(text: string, options: Parameters<Page['find']>[1]): ReturnType<Page['find']> {
-    const found = (await this.#kit.call('find', text, options)) as
+    const found = (await this.#contentScript.call('find', text, options)) as
       | Awaited<ReturnType<Page['find']>>
       | undefined
     return found ?? { matches: 0, current: 0 }
   }
 
   endFind(): void {
-    this.#tell(this.#kit.call('endFind'))
+    this.#fireAndForget(this.#contentScript.call('endFind'))
   }
 
-  mayLoad({ url, frameId, redirected }: Parameters<DocumentGate['mayLoad']>[0]): boolean {
+  mayLoad({ url, frameId, redirected }: Parameters<NavigationGate['mayLoad']>[0]): boolean {
     const top = frameId === this.targetId
-    const ours = top && !redirected && this.#navigation.isWished(url)
+    const ours = top && !redirected && this.#navigation.isRequested(url)
     if (!ours && !this.#allows(url, top)) return false
     if (top) this.#navigation.announce()
     return true
   }
 
-  documentFailed(failure: Parameters<DocumentGate['documentFailed']>[0]): void {
+  documentFailed(failure: Parameters<NavigationGate['documentFailed']>[0]): void {
     this.#navigation.failed(failure)
   }
 
-  /** Holds the title against the page's own wishes. */
+  /** Sets the title, and sets it again whenever the page changes it. */
   fixTitle(title: string): void {
     this.#fixedTitle = title
-    this.#tell(this.#kit.call('setTitle', title))
+    this.#fireAndForget(this.#contentScript.call('setTitle', title))
   }
 
-  /** Settles once every frame that the page has by now is in the list. */
-  async catchUp(): Promise<void> {
-    // Its answer comes after the news of all frames; a page that has gone has none.
+  /** Resolves once every frame that the page has at this moment is in `frames`. */
+  async syncFrames(): Promise<void> {
+    // A session keeps its order, so the answer comes after all `frameAttached` events. It fails only for a closed page.
     await this.#session.send('Page.getFrameTree').catch(() => {})
   }
 
@@ -214,9 +218,9 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     this.owner?.ended(lost)
   }
 
-  /** Brings the kit into the page, or into a frame of it that runs in a process of its own. */
-  async #equip(session: Session): Promise<void> {
-    // The kit misses a click whose event the page has stopped. That window is closed again at once.
+  /** Sets up a session, the page's own or an out-of-process frame's: frame tracking, pop-ups and our scripts. */
+  async #instrument(session: CdpSession): Promise<void> {
+    // The content script misses a click whose propagation the page stopped. `PageRegistry` closes that window.
     session.on('Page.windowOpen', ({ url }) => this.#newWindow(url))
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(frameId))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
@@ -224,13 +228,15 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
       if (reason === 'remove') this.frames.delete(frameId)
     })
     session.on('Target.attachedToTarget', ({ sessionId }) => {
-      const frame = this.#parts.engine.session(sessionId)
-      this.#tell(this.#equip(frame).finally(() => frame.send('Runtime.runIfWaitingForDebugger')))
+      const frame = this.#options.engine.session(sessionId)
+      this.#fireAndForget(
+        this.#instrument(frame).finally(() => frame.send('Runtime.runIfWaitingForDebugger')),
+      )
     })
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      this.#kit.install(session),
+      this.#contentScript.install(session),
       session.send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,
@@ -240,11 +246,11 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
     ])
   }
 
-  /** Asks the rule; whatever it says, some addresses never load by the page's own wish. */
+  /** Asks the navigation rule. Whatever it says, a page can only go to http(s) addresses without a user name. */
   #allows(url: string, top: boolean): boolean {
     try {
-      const allowed = this.#navigationRule({ url: forOthers(url), top })
-      return allowed && isWeb(url) && !new URL(url).username
+      const allowed = this.#navigationRule({ url: toPublicUrl(url), top })
+      return allowed && isHttp(url) && !new URL(url).username
     } catch (error) {
       log('error', 'platform.listener_failed', { name: 'navigation rule', error })
       return false
@@ -253,7 +259,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
 
   #newWindow(url: string): void {
     try {
-      this.#newWindowRule(forOthers(url))
+      this.#newWindowRule(toPublicUrl(url))
     } catch (error) {
       log('error', 'platform.listener_failed', { name: 'new-window rule', error })
     }
@@ -261,44 +267,44 @@ export class EnginePage extends Emitter<PageEvents> implements Page, DocumentGat
 
   #answerDialog(type: string): void {
     let accept = type === 'alert'
-    if (type === 'beforeunload') accept = this.#navigation.leaving || (this.owner?.closeWished() ?? true)
-    // In a window the person answers all others.
-    else if (!this.#parts.engine.hidden) return
-    this.#tell(this.#session.send('Page.handleJavaScriptDialog', { accept }))
+    if (type === 'beforeunload') accept = this.#navigation.leaving || (this.owner?.closeRequested() ?? true)
+    // In a visible window the engine shows the other dialogs to the person itself.
+    else if (!this.#options.engine.hidden) return
+    this.#fireAndForget(this.#session.send('Page.handleJavaScriptDialog', { accept }))
   }
 
-  #noted(note: Note): void {
-    if (note.kind === 'refused') this.#allows(note.url, note.top)
-    else if (note.kind === 'new-window') this.#newWindow(note.url)
-    else if (note.kind === 'title') this.#titled(note.title)
-    else if (note.kind === 'icons') this.raise('icons', { urls: note.urls })
-    else this.owner?.noted(note)
+  #onContentEvent(event: ContentScriptEvent): void {
+    if (event.kind === 'refused') this.#allows(event.url, event.top)
+    else if (event.kind === 'new-window') this.#newWindow(event.url)
+    else if (event.kind === 'title') this.#setTitle(event.title)
+    else if (event.kind === 'icons') this.raise('icons', { urls: event.urls })
+    else this.owner?.onContentEvent(event)
   }
 
-  #titled(title: string): void {
+  #setTitle(title: string): void {
     if (title === this.title) return
     this.title = title
     if (this.#fixedTitle !== null && title !== this.#fixedTitle) this.fixTitle(this.#fixedTitle)
     this.raise('title', { title })
   }
 
-  #received(list: string, gone: boolean): void {
-    const { document } = this.#kit
+  #onMessages(list: string, stale: boolean): void {
+    const { document } = this.#contentScript
     const reply = (text: string) => {
-      if (!gone && document === this.#kit.document) this.#kit.post(text)
+      if (!stale && document === this.#contentScript.document) this.#contentScript.post(text)
     }
     const messages = parseList(list)
-    const sender: Sender = { page: this, frame: gone ? null : { url: this.url, top: true } }
+    const sender: Sender = { page: this, frame: stale ? null : { url: this.url, top: true } }
     for (const message of messages) {
       if ('file' in message) {
-        const path = this.#kit.nextFilePath().catch(() => '')
+        const path = this.#contentScript.nextFilePath().catch(() => '')
         void path.then(path => reply(envelope(`"answer":${message.file}`, path)))
-      } else if ('channel' in message) this.#parts.receive(sender, message, reply)
+      } else if ('channel' in message) this.#options.receive(sender, message, reply)
     }
   }
 
-  /** For what answers nothing: the page may have gone meanwhile, and then there is nothing left to do. */
-  #tell(doing: Promise<unknown>): void {
+  /** For commands whose caller does not wait. They fail when the page has closed, and then nothing is left to do. */
+  #fireAndForget(doing: Promise<unknown>): void {
     doing.catch(error => log('debug', 'platform.page_missed', { error }))
   }
 }
@@ -307,7 +313,7 @@ function parseList(list: string): Envelope[] {
   try {
     return JSON.parse(list)
   } catch {
-    // Only a page that has tampered with its own scripts sends this. The error would quote it.
+    // Only a page that has tampered with the bridge sends this. The error is not logged, as it would quote the page.
     log('warn', 'platform.message_unreadable')
     return []
   }

@@ -2,13 +2,15 @@ import { readFile } from 'node:fs/promises'
 import type { Page, Window, WindowOptions, Windows } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import { logIgnored } from '../../log.ts'
-import { type AllEngines, blankWindow } from '../engines/engine-pool.ts'
+import { blankWindow, type EnginePool } from '../engines/engine-pool.ts'
 import type { EngineProfile } from '../engines/profile.ts'
-import { EnginePage, type PageParts } from '../pages/page.ts'
-import { EngineWindow, type WindowParts } from './window.ts'
+import { EnginePage, type PageOptions } from '../pages/page.ts'
+import { EngineWindow, type EngineWindowOptions } from './window.ts'
 
-export interface WindowsParts extends Pick<WindowParts, 'activated' | 'quit'>, Pick<PageParts, 'receive'> {
-  engines: AllEngines
+export interface WindowManagerOptions
+  extends Pick<EngineWindowOptions, 'activated' | 'quit'>,
+    Pick<PageOptions, 'receive'> {
+  engines: EnginePool
   profile: EngineProfile
   version: string
   /** Before the page loads anything. */
@@ -17,13 +19,13 @@ export interface WindowsParts extends Pick<WindowParts, 'activated' | 'quit'>, P
 }
 
 /** Opens the main window; there is never more than one. */
-export class EngineWindows implements Windows {
-  readonly #parts: WindowsParts
+export class WindowManager implements Windows {
+  readonly #options: WindowManagerOptions
   #open = false
   #window: EngineWindow | undefined
 
-  constructor(parts: WindowsParts) {
-    this.#parts = parts
+  constructor(options: WindowManagerOptions) {
+    this.#options = options
   }
 
   async open(options: WindowOptions): Promise<Window> {
@@ -36,25 +38,25 @@ export class EngineWindows implements Windows {
     } catch (error) {
       this.#open = false
       // Else a window without a page may stay on the screen.
-      await this.#parts.profile.close()
+      await this.#options.profile.close()
       throw error
     }
   }
 
-  /** Raises `closing` as a quit does; answers whether nobody prevented it. */
+  /** Raises `closing` as a quit does; returns whether nobody prevented it. */
   mayClose(): boolean {
     return !this.#window || this.#window.destroyed || this.#window.mayClose()
   }
 
   async #make(options: WindowOptions): Promise<EngineWindow> {
-    const { engines, profile, version, receive, pageMade, activated, quit, windowsGone } = this.#parts
+    const { engines, profile, version, receive, pageMade, activated, quit, windowsGone } = this.#options
     const bridge = await readFile(options.bridge, 'utf8').catch(error => {
       throw fault('FAILED', `The page's bridge script is missing: ${options.bridge}`, error)
     })
     const running = await engines.startMain(flagsFor(options))
-    const { engine, first: targetId, pages } = running
+    const { engine, initialTargetId: targetId, pages } = running
     profile.running = running
-    const page = await EnginePage.take({
+    const page = await EnginePage.attach({
       engine,
       targetId,
       profile,
@@ -75,7 +77,7 @@ export class EngineWindows implements Windows {
       gone: lost => {
         this.#open = false
         if (lost) quit()
-        // Whoever ended all engines knows that the window went with them.
+        // After `endAll` the caller knows that the window is gone, and needs no event.
         else if (!engine.ending) windowsGone()
         void engine.end()
       },

@@ -72,7 +72,7 @@ test('painted comes once, also for a page that draws nothing', async () => {
   await window.page.load('app://app/empty')
   expect(painted).toBe(0)
   window.show()
-  // In the mode without windows nobody sees it, whatever is wished.
+  // A headless engine has no window to show.
   expect([window.visible, window.focused]).toEqual([false, false])
   await eventually(() => expect(painted).toBe(1))
   await window.page.load('app://app/')

@@ -3,17 +3,17 @@ import type { Bounds, Window, WindowEvents } from '../../contract.ts'
 import { Emitter, mayPass } from '../../emitter.ts'
 import { log, logIgnored } from '../../log.ts'
 import type { Engine } from '../engines/engine.ts'
-import type { Note } from '../pages/content-script-events.ts'
+import type { ContentScriptEvent } from '../pages/content-script-events.ts'
 import type { EnginePage, PageOwner } from '../pages/page.ts'
 
-/** No event tells of a window's place, so the engine is asked this often. */
-const LOOK_MS = 500
-/** How long after its load a page counts as painted that draws nothing, or cannot while minimised. */
+/** DevTools has no event for a window's bounds or state, so they are polled this often. */
+const POLL_MS = 500
+/** A page that draws nothing, or is minimised, never reports a paint. It counts as painted this long after loading. */
 const PAINT_MS = 500
 
 type State = Protocol.Browser.WindowState
 
-export interface WindowParts {
+export interface EngineWindowOptions {
   engine: Engine
   page: EnginePage
   minimum: { width: number; height: number }
@@ -30,29 +30,29 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   destroyed = false
   visible = false
 
-  readonly #parts: WindowParts
-  readonly #looking: NodeJS.Timeout
+  readonly #options: EngineWindowOptions
+  readonly #pollTimer: NodeJS.Timeout
   #state: State = 'normal'
   #focused = false
-  /** The bounds at the last look: a change has ended once two looks agree. */
-  #seen = this.bounds
+  /** The bounds at the last poll: a move or resize has ended once two polls agree. */
+  #lastPolled = this.bounds
   #painted = false
-  /** Whether `hide` has put it away. */
-  #away = false
+  /** Whether `hide` has minimised it. */
+  #hidden = false
 
-  private constructor(parts: WindowParts) {
+  private constructor(options: EngineWindowOptions) {
     super()
-    this.#parts = parts
-    this.page = parts.page
+    this.#options = options
+    this.page = options.page
     this.page.owner = this
-    this.#looking = setInterval(() => this.#tell(this.#look()), LOOK_MS)
+    this.#pollTimer = setInterval(() => this.#fireAndForget(this.#poll()), POLL_MS)
   }
 
-  static async open(parts: WindowParts): Promise<EngineWindow> {
-    const window = new EngineWindow(parts)
+  static async open(options: EngineWindowOptions): Promise<EngineWindow> {
+    const window = new EngineWindow(options)
     const { state, bounds } = await window.#read()
     window.#state = state
-    window.bounds = window.#seen = bounds
+    window.bounds = window.#lastPolled = bounds
     return window
   }
 
@@ -69,24 +69,24 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   }
 
   show({ focus = true }: { focus?: boolean } = {}): void {
-    // In hidden mode nobody sees it, whatever is wished.
-    if (this.destroyed || this.#parts.engine.hidden) return
+    // A headless engine has no window to show.
+    if (this.destroyed || this.#options.engine.hidden) return
     this.visible = true
-    if (this.#away) this.#bringBack()
+    if (this.#hidden) this.#bringBack()
     if (focus) this.focus()
     else logIgnored('show without focus')
   }
 
-  /** There is no true hiding. */
+  /** DevTools cannot hide a window, so this minimises it. */
   hide(): void {
     this.visible = false
-    this.#away = true
+    this.#hidden = true
     this.#place({ windowState: 'minimized' })
   }
 
   focus(): void {
-    const { engine, page } = this.#parts
-    this.#tell(engine.send('Target.activateTarget', { targetId: page.targetId }))
+    const { engine, page } = this.#options
+    this.#fireAndForget(engine.send('Target.activateTarget', { targetId: page.targetId }))
   }
 
   restore(): void {
@@ -110,15 +110,16 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   attachBehind(): void {}
   detach(): void {}
 
-  /** Raises `closing`; answers whether nobody prevented it. */
+  /** Raises `closing`; returns whether nobody prevented it. */
   mayClose(): boolean {
     return mayPass(event => this.raise('closing', event))
   }
 
-  closeWished(): boolean {
-    // On a Mac the engine's own "Quit" comes as the wish to close its window. Nobody can close one that is away.
-    if (process.platform !== 'darwin' || !this.#away) return this.mayClose()
-    this.#parts.quit()
+  closeRequested(): boolean {
+    // On a Mac the engine's "Quit" reaches us as a request to close the window. Nobody can close a hidden window, so
+    // for one it means quit.
+    if (process.platform !== 'darwin' || !this.#hidden) return this.mayClose()
+    this.#options.quit()
     return false
   }
 
@@ -132,29 +133,29 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     if (!this.#painted) setTimeout(() => this.painted(), PAINT_MS).unref()
   }
 
-  noted(note: Note): void {
-    if (note.kind === 'focus') this.#focused = note.on
-    else if (note.kind === 'key') {
-      if (note.wish === 'close') this.close()
-      else this.#parts.quit()
+  onContentEvent(event: ContentScriptEvent): void {
+    if (event.kind === 'focus') this.#focused = event.on
+    else if (event.kind === 'key') {
+      if (event.command === 'close') this.close()
+      else this.#options.quit()
     }
   }
 
   ended(lost: boolean): void {
-    clearInterval(this.#looking)
+    clearInterval(this.#pollTimer)
     this.destroyed = true
     this.visible = false
     this.raise('closed', {})
-    this.#parts.gone(lost)
+    this.#options.gone(lost)
   }
 
-  async #look(): Promise<void> {
+  async #poll(): Promise<void> {
     const { state, bounds } = await this.#read()
     this.#changeState(state)
-    const settled = same(bounds, this.#seen)
-    this.#seen = bounds
+    const settled = same(bounds, this.#lastPolled)
+    this.#lastPolled = bounds
     if (!settled || same(bounds, this.bounds) || state === 'minimized' || state === 'fullscreen') return
-    const { width, height } = this.#parts.minimum
+    const { width, height } = this.#options.minimum
     if (bounds.width < width || bounds.height < height) {
       this.#place({ width: Math.max(width, bounds.width), height: Math.max(height, bounds.height) })
       return
@@ -171,21 +172,21 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     if ((before === 'fullscreen') !== (state === 'fullscreen')) {
       this.raise('full-screen', { on: state === 'fullscreen' })
     }
-    if (this.#away && before === 'minimized' && state !== 'minimized') {
-      this.#away = false
+    if (this.#hidden && before === 'minimized' && state !== 'minimized') {
+      this.#hidden = false
       this.visible = true
-      this.#parts.activated()
+      this.#options.activated()
     }
   }
 
   #bringBack(): void {
-    this.#away = false
+    this.#hidden = false
     this.#state = 'normal'
     this.#place({ windowState: 'normal' })
   }
 
   async #read(): Promise<{ id: number; state: State; bounds: Bounds }> {
-    const { engine, page } = this.#parts
+    const { engine, page } = this.#options
     const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId: page.targetId })
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = bounds
     return { id: windowId, state: windowState, bounds: { x, y, width, height } }
@@ -194,15 +195,15 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   #place(bounds: Protocol.Browser.Bounds): void {
     const place = async () => {
       const { id: windowId } = await this.#read()
-      await this.#parts.engine.send('Browser.setWindowBounds', { windowId, bounds })
+      await this.#options.engine.send('Browser.setWindowBounds', { windowId, bounds })
     }
-    this.#tell(place())
+    this.#fireAndForget(place())
   }
 
-  /** For what answers nothing: the window may have gone meanwhile, and then there is nothing left to do. */
-  #tell(doing: Promise<unknown>): void {
+  /** For commands whose caller does not wait. They fail when the window has closed, and then nothing is left to do. */
+  #fireAndForget(doing: Promise<unknown>): void {
     doing.catch(error => {
-      if (!this.destroyed && !this.#parts.engine.ending) log('debug', 'platform.window_missed', { error })
+      if (!this.destroyed && !this.#options.engine.ending) log('debug', 'platform.window_missed', { error })
     })
   }
 }

@@ -49,3 +49,15 @@ test.each([
     expect([appAddressTest(true, env)(url), appAddressTest(false, env)(url)]).toEqual([installed, developed])
   },
 )
+
+test.each([
+  [['audio'], true],
+  [['video'], false],
+  [['audio', 'video'], false],
+  [[], false],
+] as const)('the interface asks for the devices %j, and gets them: %s', (media, granted) => {
+  const { app, outside, profiles } = fakePlatform()
+  hardenApp(app, { surfaces: new WindowRegistry(), isAppUrl, openUrl: outside.openUrl })
+  profiles.app.newPage()
+  expect(profiles.app.mayUse({ permission: 'media', media: [...media], url: 'app://app/' })).toBe(granted)
+})

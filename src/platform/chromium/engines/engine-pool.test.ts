@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { engineOf, eventually, openWindow, startWeb } from '../web.fixture.ts'
+import { engineOf, eventually, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
 import type { WebOptions } from '../web.ts'
 import { findEngine } from './engine.ts'
 
@@ -84,4 +84,18 @@ test('after all engines have ended the window counts as closed, nothing runs, an
     code: 'CLOSED',
   })
   await openWindow(web, {})
+})
+
+test('an engine keeps its caches in the data folder, also where the system has a place for them', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
+  const web = startWeb({
+    env: { PATH: process.env.PATH, HOME: home, ...hidden },
+    root: () => join(home, '.config/Orvo'),
+  })
+  const { page } = await openWindow(web, {})
+  await page.load(await serveWeb((_, response) => response.end('Cached')))
+  await web.engines.endAll()
+  expect(existsSync(join(home, '.config/Orvo/Partitions/orvo-app/Caches/Default/Cache'))).toBe(true)
+  expect(existsSync(join(home, '.cache'))).toBe(false)
 })

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { accessSync, constants, statSync } from 'node:fs'
-import { delimiter, isAbsolute, join } from 'node:path'
+import { delimiter, dirname, isAbsolute, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childEnvironment } from '../../../node/child-environment.ts'
 import { signalGroup } from '../../../node/process-groups.ts'
@@ -72,8 +72,15 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     ...options.env,
     // By default crash dumps go to the folder of the person's own browser, where no purge of ours finds them.
     BREAKPAD_DUMP_LOCATION: options.dumps ?? join(profile, 'Crashpad'),
+    // What `--disk-cache-dir` does not cover (shaders, fonts) stays beside the profiles, where a purge finds it.
+    XDG_CACHE_HOME: join(dirname(profile), '.cache'),
   })
-  const flags = [`--user-data-dir=${profile}`, ...sandboxFlags()]
+  // By default the caches of a profile go to the system's cache folder, and would outlive its removal.
+  const flags = [
+    `--user-data-dir=${profile}`,
+    `--disk-cache-dir=${join(profile, 'Caches')}`,
+    ...sandboxFlags(),
+  ]
   const child = spawn(
     program,
     [...commonFlags, ...flags, ...(hidden ? ['--headless=new'] : []), ...options.flags],

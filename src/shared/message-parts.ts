@@ -84,3 +84,7 @@ export interface RefPart {
 
 /** The one content format of messages, queued turns, saved instructions and mission continuations. */
 export type MessagePart = TextPart | ImagePart | FilePart | ArtifactPart | CitationPart | RefPart
+
+/** A message's text parts, one to a line. */
+export const messageText = (parts: readonly MessagePart[]): string =>
+  parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n')

@@ -16,6 +16,13 @@ export function upsertRow(
   write(db, table, values, `ON CONFLICT (${key}) DO UPDATE SET ${changes}`)
 }
 
+/** Sets the columns for which a value was given, in the row with that id. */
+export function updateRow(db: DbHandle, table: string, id: string, values: Partial<Columns>): void {
+  const given = Object.entries(values).filter((entry): entry is [string, SqlValue] => entry[1] !== undefined)
+  const changes = given.map(([column]) => `${column} = ?`)
+  db.prepare(`UPDATE ${table} SET ${changes} WHERE id = ?`).run(...given.map(([, value]) => value), id)
+}
+
 function write(db: DbHandle, table: string, values: Columns, onConflict: string): void {
   const columns = Object.keys(values)
   const placeholders = columns.map(() => '?')

@@ -1,4 +1,4 @@
-import { now, uuidv7 } from '../../../shared/identifiers.ts'
+import { LOCAL_AGENT_ID, now, uuidv7 } from '../../../shared/identifiers.ts'
 import { EFFORT_LEVELS, type EffortLevel, type ModelTier } from '../../../shared/model-routes.ts'
 import { THREAD_KINDS, type ThreadKind } from '../../../shared/tasks.ts'
 import { archiveWhere } from '../search.ts'
@@ -88,6 +88,10 @@ export function getThreadForMember(
     .get(conversationId, entityId)
   return row && toThread(row)
 }
+
+/** The thread in which a task's work is done. */
+export const threadForConversation = (db: DbHandle, conversationId: string): ThreadRecord | undefined =>
+  getThreadForMember(db, conversationId, LOCAL_AGENT_ID)
 
 export interface ThreadFilter {
   kind?: ThreadKind | null

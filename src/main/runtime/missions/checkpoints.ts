@@ -1,0 +1,32 @@
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MissionCheckpoint } from '../../../shared/missions.ts'
+import type { TurnEnding } from './turn-ending.ts'
+
+/** Stands in for the report of a segment that gave none. The remaining work is carried over. */
+export function synthesizeCheckpoint(
+  { outcome, error }: TurnEnding,
+  previous: MissionCheckpoint | null,
+): MissionCheckpoint {
+  const question = {
+    completed: null,
+    failed: error ?? 'The segment failed without reporting.',
+    interrupted: 'The Mission was stopped before this segment reported.',
+  }[outcome]
+  return {
+    status: outcome === 'completed' ? 'continue' : 'blocked',
+    accomplished: [],
+    remaining: previous?.remaining ?? [],
+    evidence: [],
+    question,
+  }
+}
+
+/** The message that starts the next segment. Its origin keeps it from being shown as the person's. */
+export function continuationParts(checkpoint: MissionCheckpoint): MessagePart[] {
+  const remaining = checkpoint.remaining.filter(entry => entry.trim() !== '')
+  const text =
+    remaining.length > 0
+      ? `Continue the Mission. Remaining: ${remaining.join('; ')}`
+      : 'Continue the Mission from where the last segment stopped.'
+  return [{ v: 1, type: 'text', text, origin: 'mission' }]
+}

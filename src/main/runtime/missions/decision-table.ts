@@ -1,0 +1,67 @@
+import type { MissionCheckpoint, MissionState } from '../../../shared/missions.ts'
+import type { MissionRun } from '../../db/index.ts'
+import type { TurnEnding } from './turn-ending.ts'
+
+const MISSION_MAX_SEGMENTS = 60
+
+/** What is known at the end of a segment. */
+export interface DecisionContext extends TurnEnding {
+  checkpoint: MissionCheckpoint
+  /** Whether the model wrote the checkpoint itself. */
+  reported: boolean
+  /** A model request was refused for lack of budget. */
+  spendRefused: boolean
+  /** An action is held until the person answers. */
+  heldPending: boolean
+  at: number
+}
+
+/** The state that the Mission goes into; "running" means one more segment. */
+export interface Decision {
+  state: MissionState
+  reason: string | null
+}
+
+export const STOPPED: Decision = { state: 'stopped', reason: 'stopped' }
+export const PAST_DEADLINE: Decision = { state: 'partial_time', reason: 'wall clock' }
+const WAITING: Decision = { state: 'needs_you', reason: 'waiting on you' }
+const BLOCKED: Decision = { state: 'needs_you', reason: 'blocked' }
+const OUT_OF_BUDGET: Decision = { state: 'partial_spend', reason: 'spend limit' }
+
+export const isMissionTerminal = (state: MissionState): boolean =>
+  state !== 'running' && state !== 'needs_you'
+
+/** The first rule that applies decides. The limits come last: work that is complete is never called partial. */
+export function decide(run: MissionRun, context: DecisionContext): Decision {
+  const { outcome, checkpoint } = context
+  if (outcome === 'interrupted') return STOPPED
+  if (context.heldPending) return WAITING
+  if (outcome === 'failed') return afterFailure(context)
+  switch (checkpoint.status) {
+    case 'complete':
+      return { state: checkpoint.remaining.length > 0 ? 'completed_warnings' : 'completed', reason: null }
+    case 'needs_user':
+      return WAITING
+    case 'blocked':
+      return BLOCKED
+    case 'continue':
+      return reachedLimit(run, context) ?? { state: 'running', reason: null }
+  }
+}
+
+/** A failed segment is never tried again. */
+function afterFailure({ spendRefused, reported, checkpoint, error }: DecisionContext): Decision {
+  if (spendRefused) return OUT_OF_BUDGET
+  if (reported && (checkpoint.status === 'blocked' || checkpoint.status === 'needs_user')) return BLOCKED
+  return { state: 'failed', reason: error ?? 'the turn failed' }
+}
+
+function reachedLimit(run: MissionRun, { spendRefused, at }: DecisionContext): Decision | undefined {
+  if (run.activeMs >= (run.activeTimeLimitMs ?? Infinity))
+    return { state: 'partial_time', reason: 'active time limit' }
+  if (spendRefused || run.spendMicroUsd >= (run.spendCapMicroUsd ?? Infinity)) return OUT_OF_BUDGET
+  if (at >= run.wallDeadlineAt) return PAST_DEADLINE
+  if (run.segments >= MISSION_MAX_SEGMENTS)
+    return { state: 'failed', reason: `the Mission ran ${MISSION_MAX_SEGMENTS} segments without finishing` }
+  return undefined
+}

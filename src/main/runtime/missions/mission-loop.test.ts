@@ -1,0 +1,187 @@
+import { expect, test, vi } from 'vitest'
+import type { ExecutionEvent } from '../../../shared/execution-events.ts'
+import type { MissionCheckpoint } from '../../../shared/missions.ts'
+import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
+import { createMissionRun, enqueueQueuedTurn, getMissionRun, tasksOfThreads } from '../../db/index.ts'
+import { MissionLoop, type MissionLoopOptions } from './mission-loop.ts'
+import type { TurnEnding } from './turn-ending.ts'
+
+const THREAD = 'thread of mission'
+const CHILD = 'thread of child'
+const DEADLINE = 1_000_000
+const COMPLETED: TurnEnding = { outcome: 'completed', error: null }
+const FAILED: TurnEnding = { outcome: 'failed', error: 'It broke.' }
+
+function setUp() {
+  const limits = { spendCapMicroUsd: 50_000, activeTimeLimitMs: 60_000 }
+  const stores = testDatabases()
+  const db = stores.app
+  startTestTask(stores, 'mission')
+  startTestTask(stores, 'child', 1, { parentConversationId: 'mission' })
+  const { id } = createMissionRun(db, { conversationId: 'mission', limits, wallDeadlineAt: DEADLINE }, 0)
+  const tasks = tasksOfThreads(db)
+  const events: ExecutionEvent[] = []
+  const startSegment = vi.fn<MissionLoopOptions['startSegment']>(async () => {})
+  const launch = (): MissionLoop =>
+    new MissionLoop({
+      db,
+      taskOf: threadId => tasks.get(threadId),
+      startSegment,
+      emit: (_, event) => events.push(event),
+      emitConversation: (_, event) => events.push(event),
+      onTerminal: () => {},
+      log: () => {},
+      now: (): number => mission.time,
+    })
+  const mission = {
+    db,
+    events,
+    startSegment,
+    time: 0,
+    loop: launch(),
+    run: () => getMissionRun(db, id),
+    continuations: () => startSegment.mock.calls.map(([, , [part]]) => part?.type === 'text' && part.text),
+    relaunch(beforeStart = () => {}) {
+      mission.loop = launch()
+      beforeStart()
+      mission.loop.start()
+    },
+    segment(report?: Partial<MissionCheckpoint>, ending = COMPLETED, meanwhile = () => {}) {
+      const { loop } = mission
+      loop.noteThreadRunning(THREAD, true)
+      loop.noteTurnStarted(THREAD, 'turn')
+      meanwhile()
+      const empty = { accomplished: [], remaining: [], evidence: [], question: null }
+      if (report) loop.noteCheckpoint(THREAD, 'turn', { status: 'continue', ...empty, ...report })
+      loop.noteTurnEnded(THREAD, 'turn', ending)
+      loop.noteThreadRunning(THREAD, false)
+    },
+  }
+  return mission
+}
+
+type Mission = ReturnType<typeof setUp>
+const events: Record<string, (mission: Mission) => void> = {
+  nothing: () => {},
+  hold: ({ loop }) => loop.noteHeldEffect(CHILD),
+  refusal: ({ loop }) => loop.noteSpendRefused(CHILD),
+  cap: ({ loop }) => loop.noteUsage(CHILD, 50_000),
+  stop: ({ loop }) => loop.noteStopped('mission'),
+  'stop of a child': ({ loop }) => loop.noteStopped('child'),
+  quit: ({ loop }) => loop.stop(),
+  'both limits': mission => {
+    mission.time = 60_000
+    mission.loop.noteUsage(THREAD, 50_000)
+  },
+  deadline: mission => {
+    mission.loop.noteApprovalWaiting(THREAD, true)
+    mission.time = DEADLINE
+  },
+}
+
+test.each<[Partial<MissionCheckpoint> | undefined, TurnEnding, string, string, string | null]>([
+  [{ status: 'complete' }, COMPLETED, 'both limits', 'completed', null],
+  [{ status: 'complete', remaining: [' '] }, COMPLETED, 'stop of a child', 'completed_warnings', null],
+  [{ status: 'complete' }, COMPLETED, 'hold', 'needs_you', 'waiting on you'],
+  [{ status: 'needs_user' }, COMPLETED, 'refusal', 'needs_you', 'waiting on you'],
+  [{ status: 'needs_user' }, FAILED, 'nothing', 'needs_you', 'blocked'],
+  [undefined, FAILED, 'nothing', 'failed', 'It broke.'],
+  [undefined, FAILED, 'refusal', 'partial_spend', 'spend limit'],
+  [{}, COMPLETED, 'cap', 'partial_spend', 'spend limit'],
+  [{}, COMPLETED, 'both limits', 'partial_time', 'active time limit'],
+  [{}, COMPLETED, 'deadline', 'partial_time', 'wall clock'],
+  [{}, COMPLETED, 'stop', 'stopped', 'stopped'],
+  [{}, { outcome: 'interrupted', error: null }, 'hold', 'stopped', 'stopped'],
+  [{}, { outcome: 'interrupted', error: null }, 'quit', 'running', null],
+])(
+  'the report %j of a turn that ended %j, with %s meanwhile, leaves it %s',
+  (report, ending, event, ...end) => {
+    const mission = setUp()
+    mission.segment(report, ending, () => events[event]?.(mission))
+    const run = mission.run()
+    expect([run?.state, run?.endedReason]).toEqual(end)
+    expect(mission.startSegment).not.toHaveBeenCalled()
+    expect(mission.db.all(`SELECT 1 FROM audit_log WHERE kind = 'mission'`)).toHaveLength(
+      run?.endedAt === null ? 0 : 1,
+    )
+  },
+)
+
+test('segments that report nothing carry the remaining work on, until there are sixty', () => {
+  const mission = setUp()
+  mission.segment({ remaining: ['a', ' ', 'b'] })
+  for (let count = 1; count < 61; count++) mission.segment()
+  expect(mission.continuations()).toEqual(Array(59).fill('Continue the Mission. Remaining: a; b'))
+  expect(mission.run()).toMatchObject({
+    segments: 60,
+    endedReason: 'the Mission ran 60 segments without finishing',
+  })
+  expect(mission.events.find(({ kind }) => kind === 'itemCompleted')).toMatchObject({
+    item: { type: 'missionCheckpoint', status: 'continue', synthesized: true },
+  })
+})
+
+test("the person's reply takes a waiting Mission up, and a queued message takes the continuation's place", () => {
+  const mission = setUp()
+  mission.segment({ status: 'needs_user' })
+  enqueueQueuedTurn(mission.db, {
+    conversationId: 'mission',
+    threadId: THREAD,
+    clientMessageId: 'm',
+    parts: [],
+  })
+  mission.segment({})
+  expect(mission.run()).toMatchObject({ state: 'running', endedReason: null, segments: 2 })
+  expect(mission.startSegment).not.toHaveBeenCalled()
+})
+
+test('a continuation that cannot be sent fails the Mission', async () => {
+  const mission = setUp()
+  mission.startSegment.mockRejectedValue(new Error('The folder is gone.'))
+  mission.segment({})
+  await expect.poll(mission.run).toMatchObject({ state: 'failed', endedReason: 'The folder is gone.' })
+})
+
+test('work time leaves out approvals and sleep, unless a child works meanwhile', () => {
+  const mission = setUp()
+  const { loop } = mission
+  mission.segment({}, COMPLETED, () => {
+    mission.time = 1000
+    loop.noteApprovalWaiting(THREAD, true)
+    mission.time = 5000
+    loop.noteThreadRunning(CHILD, true)
+    mission.time = 5200
+    loop.noteThreadRunning(CHILD, false)
+    mission.time = 9000
+    loop.noteApprovalWaiting(THREAD, false)
+    mission.time = 500_000
+    loop.noteSystemSuspended(true, 9030)
+    loop.noteSystemSuspended(false, 500_000)
+    mission.time = 500_004
+  })
+  expect(mission.run()).toMatchObject({ state: 'running', activeMs: 1234 })
+})
+
+test("a child's spending counts, is published by the cent, and is held to the cap also after the end", () => {
+  const { loop, events } = setUp()
+  loop.noteThreadRunning(CHILD, true)
+  for (let count = 0; count < 12; count++) loop.noteUsage(CHILD, 999)
+  expect(events).toMatchObject([{ kind: 'mission', mission: { spendMicroUsd: 10_989 } }])
+  loop.noteStopped('mission')
+  loop.noteUsage(CHILD, 0.2)
+  expect(loop.budgetForThread(CHILD)).toMatchObject({ capMicroUsd: 50_000, spentMicroUsd: 11_989 })
+  expect(loop.snapshot('child')).toBeNull()
+})
+
+test('a relaunch continues a Mission, but not past a held action or its deadline', () => {
+  const mission = setUp()
+  mission.relaunch()
+  expect(mission.continuations()).toEqual(['Continue the Mission from where the last segment stopped.'])
+  mission.relaunch(() => mission.loop.noteHeldEffect(THREAD))
+  mission.relaunch()
+  expect(mission.run()).toMatchObject({ state: 'needs_you', segments: 0 })
+  mission.time = DEADLINE
+  mission.relaunch()
+  expect(mission.run()).toMatchObject({ state: 'partial_time', endedReason: 'wall clock' })
+  expect(mission.startSegment).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,308 @@
+import { errMessage } from '../../../shared/err-message.ts'
+import type { ExecutionEvent } from '../../../shared/execution-events.ts'
+import { now, uuidv7 } from '../../../shared/identifiers.ts'
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MissionCheckpoint, MissionSnapshot } from '../../../shared/missions.ts'
+import type { AgentLog } from '../../agent/agentd-client.ts'
+import type { MissionBudget } from '../../agent/model/model-proxy.ts'
+import {
+  addMissionSpend,
+  appendAudit,
+  countQueuedTurns,
+  type DbHandle,
+  getMissionRun,
+  listLiveMissionRuns,
+  type MissionRun,
+  missionRootRun,
+  missionRunForConversation,
+  recordMissionSegment,
+  setMissionActiveMs,
+  setMissionState,
+  threadForConversation,
+} from '../../db/index.ts'
+import { ActiveClock } from './active-clock.ts'
+import { continuationParts, synthesizeCheckpoint } from './checkpoints.ts'
+import {
+  type Decision,
+  type DecisionContext,
+  decide,
+  isMissionTerminal,
+  PAST_DEADLINE,
+  STOPPED,
+} from './decision-table.ts'
+import { type LiveMission, missionSnapshot } from './live-mission.ts'
+import type { TurnEnding } from './turn-ending.ts'
+
+/** A live Mission's spending reaches the interface in steps of a cent, not with every answer of the model. */
+const SPEND_PUBLISH_MICRO_USD = 10_000
+
+export interface MissionLoopOptions {
+  db: DbHandle
+  /** The task that a thread belongs to. */
+  taskOf: (threadId: string) => string | undefined
+  /** Has the message start the thread's next turn. It must never join a turn that runs. */
+  startSegment: (conversationId: string, threadId: string, parts: MessagePart[]) => Promise<void>
+  /** To the listeners of a thread and of its task. */
+  emit: (threadId: string, event: ExecutionEvent) => void
+  /** To the listeners of a task only. */
+  emitConversation: (conversationId: string, event: ExecutionEvent) => void
+  onTerminal: (run: MissionRun) => void
+  log: AgentLog
+  now?: () => number
+}
+
+/**
+ * Works a task with limits as a series of segments, one for each turn of its own thread. At the end of each it records
+ * what the segment took and decides whether the Mission goes on, waits for the person or ends. Spending, work time and
+ * held actions count for the whole tree: the Mission's task and the tasks that it created.
+ *
+ * It has no timer. The limits are looked at when a segment ends and at a relaunch; in between, the model proxy keeps
+ * each request within the budget.
+ */
+export class MissionLoop {
+  readonly #db: DbHandle
+  readonly #options: MissionLoopOptions
+  readonly #now: () => number
+  /** By the id of the Mission's task. */
+  readonly #live = new Map<string, LiveMission>()
+  #asleep = false
+  #quitting = false
+
+  constructor(options: MissionLoopOptions) {
+    this.#db = options.db
+    this.#options = options
+    this.#now = options.now ?? now
+  }
+
+  /** Takes up the Missions that the last quit cut short. One that waits for the person goes on waiting. */
+  start(): void {
+    const at = this.#now()
+    for (const run of listLiveMissionRuns(this.#db)) {
+      if (at >= run.wallDeadlineAt) this.#finish(run, PAST_DEADLINE)
+      else if (run.state === 'running') this.#resume(run, at)
+    }
+  }
+
+  /** Quitting interrupts every turn. From here on that ends no Mission, so that the next launch can take it up. */
+  stop(): void {
+    this.#quitting = true
+  }
+
+  /** Of the task's own Mission: a child task has none to show. */
+  snapshot(conversationId: string): MissionSnapshot | null {
+    const run = missionRunForConversation(this.#db, conversationId)
+    return run ? this.#snapshotOf(run) : null
+  }
+
+  /** The cap goes on applying after the Mission has ended. */
+  budgetForThread(threadId: string): MissionBudget | null {
+    const run = this.#runForThread(threadId)
+    return run ? { key: run.id, capMicroUsd: run.spendCapMicroUsd, spentMicroUsd: run.spendMicroUsd } : null
+  }
+
+  noteUsage(threadId: string, microUsd: number): void {
+    const run = this.#runForThread(threadId)
+    if (!run) return
+    addMissionSpend(this.#db, run.id, microUsd)
+    const live = this.#live.get(run.conversationId)
+    if (live) live.spendSincePublish += microUsd
+    if (!live || live.spendSincePublish >= SPEND_PUBLISH_MICRO_USD) this.#publish(run.id)
+  }
+
+  noteSpendRefused(threadId: string): void {
+    const live = this.#liveForThread(threadId)
+    if (live) live.spendRefused = true
+  }
+
+  noteHeldEffect(threadId: string): void {
+    const live = this.#liveForThread(threadId)
+    if (live) live.heldPending = true
+  }
+
+  noteThreadRunning(threadId: string, running: boolean): void {
+    this.#liveForThread(threadId)?.clock.setRunning(threadId, running, this.#now())
+  }
+
+  noteApprovalWaiting(threadId: string, waiting: boolean): void {
+    this.#liveForThread(threadId)?.clock.setBlocked(threadId, waiting, this.#now())
+  }
+
+  /** Falling asleep is only heard of on waking, so `at` says when it happened. */
+  noteSystemSuspended(asleep: boolean, at: number): void {
+    this.#asleep = asleep
+    for (const { clock } of this.#live.values()) clock.setAsleep(asleep, at)
+  }
+
+  noteTurnStarted(threadId: string, turnId: string): void {
+    const run = this.#ownLiveRun(threadId)
+    if (!run) return
+    const at = this.#now()
+    const live = this.#ensureLive(run)
+    live.segment = {
+      threadId,
+      turnId,
+      startedAt: at,
+      activeAtStart: live.clock.read(at),
+      spendAtStart: run.spendMicroUsd,
+    }
+    live.spendRefused = false
+    live.heldPending = false
+    if (run.state === 'needs_you')
+      setMissionState(this.#db, run.id, 'running', { endedAt: null, endedReason: null })
+    this.#publish(run.id)
+  }
+
+  noteCheckpoint(threadId: string, turnId: string, checkpoint: MissionCheckpoint): void {
+    const segment = this.#liveForThread(threadId)?.segment
+    if (segment?.turnId !== turnId) return
+    const { status, accomplished, remaining, evidence, question } = checkpoint
+    segment.checkpoint = { status, accomplished, remaining, evidence, question }
+  }
+
+  noteTurnEnded(threadId: string, turnId: string, ending: TurnEnding): void {
+    const run = this.#ownLiveRun(threadId)
+    const live = run && this.#live.get(run.conversationId)
+    if (this.#quitting || !run || live?.segment?.turnId !== turnId) return
+    const { segment, spendRefused, heldPending } = live
+    const at = this.#now()
+    const activeMs = live.clock.read(at)
+    const reported = segment.checkpoint !== undefined
+    const checkpoint = segment.checkpoint ?? synthesizeCheckpoint(ending, run.lastCheckpoint)
+    if (!reported) this.#showSynthesized(threadId, turnId, checkpoint)
+    live.segment = undefined
+    setMissionActiveMs(this.#db, run.id, activeMs)
+    recordMissionSegment(this.#db, {
+      runId: run.id,
+      threadId,
+      turnId,
+      startedAt: segment.startedAt,
+      endedAt: at,
+      activeMs: activeMs - segment.activeAtStart,
+      spendMicroUsd: run.spendMicroUsd - segment.spendAtStart,
+      checkpoint,
+    })
+    this.#decide(run.id, { ...ending, checkpoint, reported, spendRefused, heldPending, at })
+  }
+
+  /** The task was stopped or is being deleted. Stopping a child task leaves its parent's Mission alone. */
+  noteStopped(conversationId: string): void {
+    const run = missionRunForConversation(this.#db, conversationId)
+    if (run) this.#finish(run, STOPPED)
+  }
+
+  /** The daemon has failed the turn that the quit cut short; it counts as a segment that ended without a report. */
+  #resume(run: MissionRun, at: number): void {
+    const ending: TurnEnding = { outcome: 'completed', error: null }
+    const checkpoint = synthesizeCheckpoint(ending, run.lastCheckpoint)
+    setMissionState(this.#db, run.id, 'running', { lastCheckpoint: checkpoint })
+    const { heldPending } = this.#ensureLive(run)
+    this.#decide(run.id, { ...ending, checkpoint, reported: false, spendRefused: false, heldPending, at })
+  }
+
+  #decide(runId: string, context: DecisionContext): void {
+    const run = getMissionRun(this.#db, runId)
+    if (!run) return
+    const decision = decide(run, context)
+    if (decision.state === 'running') this.#continue(run, context.checkpoint)
+    else if (decision.state === 'needs_you') this.#pause(run, decision)
+    else this.#finish(run, decision)
+  }
+
+  #continue(run: MissionRun, checkpoint: MissionCheckpoint): void {
+    const { id, conversationId } = run
+    const thread = threadForConversation(this.#db, conversationId)
+    if (!thread) {
+      this.#finish(run, { state: 'failed', reason: 'the task lost its execution thread' })
+      return
+    }
+    this.#publish(id)
+    // A message that waits in the queue is the next segment's input.
+    if (countQueuedTurns(this.#db, thread.id) > 0) return
+    this.#options
+      .startSegment(conversationId, thread.id, continuationParts(checkpoint))
+      .catch(error => this.#failToContinue(run, errMessage(error)))
+  }
+
+  #failToContinue({ id, conversationId }: MissionRun, message: string): void {
+    this.#options.log({ event: 'mission.segment_start_failed', conversationId, message })
+    const run = this.#quitting ? undefined : getMissionRun(this.#db, id)
+    if (run) this.#finish(run, { state: 'failed', reason: message || 'the next segment could not start' })
+  }
+
+  /** The Mission stays live, so that its clock goes on for child tasks that still run. */
+  #pause(run: MissionRun, { state, reason }: Decision): void {
+    setMissionState(this.#db, run.id, state, { endedReason: reason })
+    this.#publish(run.id)
+  }
+
+  #finish(run: MissionRun, { state, reason }: Decision): void {
+    if (isMissionTerminal(run.state)) return
+    const ended = setMissionState(this.#db, run.id, state, { endedAt: this.#now(), endedReason: reason })
+    this.#live.delete(run.conversationId)
+    if (!ended) return
+    const { conversationId, segments, spendMicroUsd, spendCapMicroUsd, activeMs, activeTimeLimitMs } = ended
+    const totals = { state, reason, segments, spendMicroUsd, activeMs }
+    appendAudit(this.#db, {
+      actor: 'system',
+      kind: 'mission',
+      subject: conversationId,
+      payload: { ...totals, spendCapMicroUsd, activeTimeLimitMs },
+    })
+    this.#publish(run.id)
+    this.#options.onTerminal(ended)
+    this.#options.log({ event: 'mission.ended', conversationId, ...totals })
+  }
+
+  #publish(runId: string): void {
+    const run = getMissionRun(this.#db, runId)
+    if (!run) return
+    const { conversationId } = run
+    const live = this.#live.get(conversationId)
+    if (live) live.spendSincePublish = 0
+    const mission = this.#snapshotOf(run)
+    this.#options.emitConversation(conversationId, { kind: 'mission', conversationId, mission })
+  }
+
+  /** The item exists only as this event; the daemon's thread does not hold it. */
+  #showSynthesized(threadId: string, turnId: string, checkpoint: MissionCheckpoint): void {
+    const createdAt = this.#now()
+    this.#options.emit(threadId, {
+      kind: 'itemCompleted',
+      item: { id: uuidv7(), turnId, type: 'missionCheckpoint', ...checkpoint, synthesized: true, createdAt },
+    })
+  }
+
+  #snapshotOf(run: MissionRun): MissionSnapshot {
+    return missionSnapshot(run, this.#live.get(run.conversationId)?.clock.read(this.#now()))
+  }
+
+  /** The Mission whose tree the thread is in. */
+  #runForThread(threadId: string): MissionRun | undefined {
+    const conversationId = this.#options.taskOf(threadId)
+    return conversationId === undefined ? undefined : missionRootRun(this.#db, conversationId)
+  }
+
+  /** The Mission of the thread's own task, unless it has ended. */
+  #ownLiveRun(threadId: string): MissionRun | undefined {
+    const conversationId = this.#options.taskOf(threadId)
+    const run = conversationId === undefined ? undefined : missionRunForConversation(this.#db, conversationId)
+    return run && !isMissionTerminal(run.state) ? run : undefined
+  }
+
+  #liveForThread(threadId: string): LiveMission | undefined {
+    const run = this.#runForThread(threadId)
+    return run && !isMissionTerminal(run.state) ? this.#ensureLive(run) : undefined
+  }
+
+  #ensureLive(run: MissionRun): LiveMission {
+    let live = this.#live.get(run.conversationId)
+    if (!live) {
+      const at = this.#now()
+      const clock = new ActiveClock(run.activeMs, at)
+      clock.setAsleep(this.#asleep, at)
+      live = { clock, spendRefused: false, heldPending: false, spendSincePublish: 0 }
+      this.#live.set(run.conversationId, live)
+    }
+    return live
+  }
+}

@@ -1,0 +1,75 @@
+import type { SavedTasksService } from '../../../shared/services.ts'
+import type { SavedTaskRunSummary, SavedTaskSummary } from '../../../shared/tasks.ts'
+import {
+  createSavedTask,
+  type DbHandle,
+  deleteSavedTask,
+  getConversation,
+  listRuns,
+  listSavedTasks,
+  type SavedTaskRecord,
+  type SavedTaskRun,
+  threadForConversation,
+  updateSavedTask,
+} from '../../db/index.ts'
+import { firstInstruction } from '../saved-tasks/first-instruction.ts'
+import type { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
+
+export interface SavedTasksFacadeOptions {
+  db: DbHandle
+  scheduler: SavedTaskScheduler
+  /** Where tasks without a folder of their own work. */
+  defaultWorkspace: string
+}
+
+export const savedTasksFacade = ({
+  db,
+  scheduler,
+  defaultWorkspace,
+}: SavedTasksFacadeOptions): SavedTasksService => ({
+  list: async () => listSavedTasks(db).map(toSavedTaskSummary),
+
+  runs: async savedTaskId => listRuns(db, savedTaskId).map(toSavedTaskRunSummary),
+
+  async save({ conversationId, title, instruction: given, ...schedule }) {
+    const source = getConversation(db, conversationId)
+    if (!source) throw new Error('That task no longer exists.')
+    const instruction = given ?? firstInstruction(db, conversationId)
+    if (!instruction) throw new Error('This task has no instruction to repeat yet.')
+    const cwd = threadForConversation(db, conversationId)?.cwd ?? defaultWorkspace
+    const saved = createSavedTask(db, {
+      ...schedule,
+      sourceConversationId: conversationId,
+      title: title ?? source.title ?? 'Saved task',
+      instruction,
+      workspacePath: cwd === defaultWorkspace ? null : cwd,
+      webEnabled: source.webEnabled,
+      modelAlias: source.modelAlias,
+    })
+    scheduler.refresh()
+    return toSavedTaskSummary(saved)
+  },
+
+  async update({ savedTaskId, ...patch }) {
+    const saved = updateSavedTask(db, savedTaskId, patch)
+    scheduler.refresh()
+    return toSavedTaskSummary(saved)
+  },
+
+  async remove(savedTaskId) {
+    deleteSavedTask(db, savedTaskId)
+    scheduler.refresh()
+  },
+
+  runNow: savedTaskId => scheduler.runNow(savedTaskId),
+})
+
+function toSavedTaskSummary(record: SavedTaskRecord): SavedTaskSummary {
+  const { sourceConversationId, modelAlias, createdAt, updatedAt, ...summary } = record
+  return summary
+}
+
+function toSavedTaskRunSummary(run: SavedTaskRun): SavedTaskRunSummary {
+  const { savedTaskId, claimedAt, ...summary } = run
+  return summary
+}

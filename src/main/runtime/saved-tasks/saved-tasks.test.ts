@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../../shared/identifiers.ts'
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { NewConversation, OutgoingMessage } from '../../../shared/services.ts'
+import type { ConversationSummary, SendReceipt, ThreadDetail } from '../../../shared/tasks.ts'
+import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
+import { appendMessage } from '../../db/index.ts'
+import { savedTasksFacade } from '../facades/saved-tasks-facade.ts'
+import { closeSavedRunForTurn } from './close-saved-run.ts'
+import { SavedTaskScheduler } from './scheduler.ts'
+
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+const NINE = new Date(2026, 0, 5, 9).getTime()
+const DAILY = { schedule: 'daily', scheduleHour: 9, scheduleMinute: 0 } as const
+
+beforeEach(() => void vi.useFakeTimers({ now: NINE - MINUTE }))
+afterEach(() => void vi.useRealTimers())
+
+function setUp() {
+  const stores = testDatabases()
+  const db = stores.app
+  startTestTask(stores, 'source', 1, { webEnabled: true, modelAlias: 'lite' })
+  const create = vi.fn(async ({ id }: NewConversation) => {
+    return { id, threadId: startTestTask(stores, id).thread.id } as ConversationSummary
+  })
+  const threads = {
+    setAttended: vi.fn(async () => ({}) as ThreadDetail),
+    send: vi.fn(async (_: OutgoingMessage) => ({}) as SendReceipt),
+  }
+  const scheduler = new SavedTaskScheduler({ db, conversations: { create }, threads, log: () => {} })
+  const savedTasks = savedTasksFacade({ db, scheduler, defaultWorkspace: '/default' })
+  const save = (title = 'Report') =>
+    savedTasks.save({ conversationId: 'source', title, instruction: 'Sum up', ...DAILY })
+  return { db, create, threads, scheduler, savedTasks, save }
+}
+
+test('a due task starts unattended as it was saved, and its run closes once, with its first turn', async () => {
+  const { db, create, threads, savedTasks, save } = setUp()
+  const { id } = await save()
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(create.mock.calls).toMatchObject([
+    [{ title: 'Report', cwd: '/work', tier: 'lite', webEnabled: true }],
+  ])
+  const conversationId = create.mock.calls[0]?.[0].id ?? ''
+  expect(threads.setAttended).toHaveBeenCalledWith({
+    threadId: `thread of ${conversationId}`,
+    attended: false,
+  })
+  expect(threads.send.mock.calls).toMatchObject([[{ parts: [{ text: 'Sum up' }], source: 'manager' }]])
+  expect(await savedTasks.list()).toMatchObject([{ lastRunAt: NINE, nextRunAt: NINE + DAY }])
+
+  closeSavedRunForTurn(db, conversationId, { outcome: 'completed', error: 'Waits for an approval.' })
+  closeSavedRunForTurn(db, conversationId, { outcome: 'failed', error: 'A later turn failed.' })
+  expect(await savedTasks.runs(id)).toMatchObject([{ conversationId, outcome: 'completed', error: null }])
+})
+
+test.each([
+  [5 * MINUTE, null],
+  [5 * MINUTE + 1, 'skipped'],
+  [2 * DAY + MINUTE, 'skipped'],
+])('a task that is %i ms late gets one run, with the outcome %s', async (late, outcome) => {
+  const { scheduler, savedTasks, save } = setUp()
+  const { id } = await save()
+  scheduler.stop()
+  vi.setSystemTime(NINE + late - 1000)
+  scheduler.start()
+  await vi.advanceTimersByTimeAsync(10 * MINUTE)
+  expect(await savedTasks.runs(id)).toMatchObject([{ scheduledFor: NINE, outcome }])
+})
+
+test('an occurrence does not fire again when the clock is set back, and the schedule goes on', async () => {
+  const { create, savedTasks, save } = setUp()
+  const { id: savedTaskId } = await save()
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  vi.setSystemTime(NINE - MINUTE)
+  await savedTasks.update({ savedTaskId, title: 'Renamed' })
+  await vi.advanceTimersByTimeAsync(MINUTE + DAY)
+  expect(create).toHaveBeenCalledTimes(2)
+  expect((await savedTasks.runs(savedTaskId)).map(run => run.scheduledFor)).toEqual([NINE + DAY, NINE])
+})
+
+test('a run that cannot start fails by itself, and a task deleted meanwhile does not run', async () => {
+  const { create, savedTasks, save } = setUp()
+  const [broken, deleted, sound] = [await save('Broken'), await save('Deleted'), await save('Sound')]
+  create.mockImplementationOnce(async () => {
+    await savedTasks.remove(deleted.id)
+    throw new Error('The folder is gone.')
+  })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(create.mock.calls.map(([task]) => task.title)).toEqual(['Broken', 'Sound'])
+  expect(await savedTasks.runs(broken.id)).toMatchObject([
+    { outcome: 'failed', error: 'The folder is gone.' },
+  ])
+  expect(await savedTasks.runs(sound.id)).toMatchObject([{ startedAt: NINE, outcome: null }])
+})
+
+test('a paused task runs on request only, and a run that a quit cut short reads as interrupted', async () => {
+  const { scheduler, savedTasks, save } = setUp()
+  const { id: savedTaskId } = await save()
+  expect(await savedTasks.update({ savedTaskId, state: 'paused', scheduleWeekday: null })).toMatchObject({
+    ...DAILY,
+    nextRunAt: null,
+  })
+  await savedTasks.runNow(savedTaskId)
+  await expect(savedTasks.runNow(savedTaskId)).rejects.toThrow('That run has already started.')
+  scheduler.start()
+  await vi.advanceTimersByTimeAsync(2 * DAY)
+  expect(await savedTasks.runs(savedTaskId)).toMatchObject([{ outcome: 'interrupted', error: null }])
+})
+
+test("without an instruction, the person's first text is saved, however far into the task it comes", async () => {
+  const { db, savedTasks } = setUp()
+  const write = (authorId: string, part: MessagePart) =>
+    appendMessage(db, { conversationId: 'source', authorId, parts: [part] })
+  write(LOCAL_USER_ID, { v: 1, type: 'image', path: '/a.png', mime: 'image/png' })
+  for (let count = 0; count < 150; count++) write(LOCAL_AGENT_ID, { v: 1, type: 'text', text: 'Hello' })
+  const save = () => savedTasks.save({ conversationId: 'source' })
+  await expect(save()).rejects.toThrow('This task has no instruction to repeat yet.')
+
+  for (const text of [' First ', 'Second']) write(LOCAL_USER_ID, { v: 1, type: 'text', text })
+  expect(await save()).toMatchObject({ title: 'source', instruction: 'First', schedule: 'manual' })
+})

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto'
+import { BRAND } from '../../../shared/brand.ts'
+import { errMessage } from '../../../shared/err-message.ts'
+import { now } from '../../../shared/identifiers.ts'
+import type { ConversationsService, ThreadsService } from '../../../shared/services.ts'
+import type { AgentLog } from '../../agent/agentd-client.ts'
+import {
+  claimRun,
+  type DbHandle,
+  dueSavedTasks,
+  earliestNextRun,
+  finishRun,
+  reconcileInterruptedRuns,
+  requireSavedTask,
+  type SavedTaskRecord,
+  type SavedTaskRun,
+  startRun,
+} from '../../db/index.ts'
+
+const MIN_TIMEOUT_MS = 1000
+/** A longer delay would overflow and fire at once. */
+const MAX_TIMEOUT_MS = 2 ** 31 - 1
+/** An occurrence that is later than this is skipped. */
+const GRACE_MS = 5 * 60 * 1000
+
+export interface SavedTaskSchedulerOptions {
+  db: DbHandle
+  conversations: Pick<ConversationsService, 'create'>
+  threads: Pick<ThreadsService, 'setAttended' | 'send'>
+  log: AgentLog
+}
+
+/** Runs saved tasks when they are due or asked for. One timer serves all of them, set for the soonest. */
+export class SavedTaskScheduler {
+  readonly #db: DbHandle
+  readonly #options: SavedTaskSchedulerOptions
+  #timer: NodeJS.Timeout | undefined
+  #running = false
+  #stopped = false
+
+  constructor(options: SavedTaskSchedulerOptions) {
+    this.#db = options.db
+    this.#options = options
+  }
+
+  start(): void {
+    this.#stopped = false
+    const count = reconcileInterruptedRuns(this.#db)
+    if (count > 0) this.#options.log({ event: 'saved_task.runs_reconciled', count })
+    this.refresh()
+  }
+
+  stop(): void {
+    this.#stopped = true
+    clearTimeout(this.#timer)
+  }
+
+  /** Sets the timer anew: after a saved task has changed, and after sleep, which timers do not count. */
+  refresh(): void {
+    clearTimeout(this.#timer)
+    const next = this.#stopped ? null : earliestNextRun(this.#db)
+    if (next === null) return
+    const delay = Math.min(Math.max(next - now(), MIN_TIMEOUT_MS), MAX_TIMEOUT_MS)
+    this.#timer = setTimeout(() => this.#tick(), delay).unref()
+  }
+
+  /** Works whatever the schedule, also while it is paused. */
+  async runNow(savedTaskId: string): Promise<{ conversationId: string }> {
+    const task = requireSavedTask(this.#db, savedTaskId)
+    const at = now()
+    const run = claimRun(this.#db, task, at, at)
+    if (!run) throw new Error('That run has already started.')
+    return this.#execute(task, run)
+  }
+
+  async #tick(): Promise<void> {
+    if (this.#running) return
+    this.#running = true
+    try {
+      const at = now()
+      // Asked anew for each: while one is being started, the person may pause or delete the next.
+      for (let task = this.#nextDue(at); task; task = this.#nextDue(at)) await this.#runDue(task, at)
+    } catch (error) {
+      this.#options.log({ event: 'saved_task.pass_failed', message: errMessage(error) })
+    } finally {
+      this.#running = false
+      this.refresh()
+    }
+  }
+
+  #nextDue(at: number): SavedTaskRecord | undefined {
+    return this.#stopped ? undefined : dueSavedTasks(this.#db, at)[0]
+  }
+
+  async #runDue(task: SavedTaskRecord, at: number): Promise<void> {
+    const { log } = this.#options
+    const run = claimRun(this.#db, task, task.nextRunAt ?? at, at)
+    if (!run) return
+    const lateMs = at - run.scheduledFor
+    if (lateMs > GRACE_MS) {
+      finishRun(this.#db, run.id, 'skipped', `Missed while ${BRAND.name} was not running.`, at)
+      log({ event: 'saved_task.skipped', savedTaskId: task.id, lateSeconds: Math.round(lateMs / 1000) })
+      return
+    }
+    await this.#execute(task, run).catch(() => log({ event: 'saved_task.failed', savedTaskId: task.id }))
+  }
+
+  /** Resolves once the instruction is sent. The run stays open until the new task's turn ends. */
+  async #execute(task: SavedTaskRecord, run: SavedTaskRun): Promise<{ conversationId: string }> {
+    const { conversations, threads } = this.#options
+    try {
+      const { id: conversationId, threadId } = await conversations.create({
+        id: randomUUID(),
+        projectId: null,
+        title: task.title,
+        cwd: task.workspacePath,
+        tier: task.modelAlias ?? undefined,
+        webEnabled: task.webEnabled,
+        profile: 'standard',
+        parentConversationId: null,
+      })
+      startRun(this.#db, run.id, conversationId)
+      if (threadId) await threads.setAttended({ threadId, attended: false })
+      await threads.send({
+        conversationId,
+        clientMessageId: randomUUID(),
+        parts: [{ v: 1, type: 'text', text: task.instruction }],
+        source: 'manager',
+      })
+      return { conversationId }
+    } catch (error) {
+      finishRun(this.#db, run.id, 'failed', errMessage(error) || 'The run could not be started.')
+      throw error
+    }
+  }
+}

@@ -1,20 +1,23 @@
 // import script from './some-page.ts?script' gives the text of one plain script for a page, with all that the
-// file imports. Here is what makes that true for esbuild, which builds the application, and for Vite, which runs
-// the tests.
+// file imports; '?worker-script' gives the same for a worker thread of Node. Here is what makes that true for
+// esbuild, which builds the application, and for Vite, which runs the tests.
 import { resolve } from 'node:path'
 
-const mark = '?script'
+const mark = /\.ts\?(worker-)?script$/
+const targets = {
+  script: { platform: 'browser', format: 'iife', target: 'chrome120' },
+  'worker-script': { platform: 'node', format: 'cjs', target: 'node20' },
+}
 
-async function bundle(file) {
+async function bundle(markedPath) {
+  const at = markedPath.lastIndexOf('?')
   const { build } = await import('esbuild')
   const result = await build({
-    entryPoints: [file],
+    entryPoints: [markedPath.slice(0, at)],
     bundle: true,
     write: false,
-    platform: 'browser',
-    format: 'iife',
-    target: 'chrome120',
     charset: 'utf8',
+    ...targets[markedPath.slice(at + 1)],
   })
   return result.outputFiles[0].text
 }
@@ -22,8 +25,8 @@ async function bundle(file) {
 export const pageScripts = {
   name: 'page-script',
   setup(build) {
-    build.onResolve({ filter: /\.ts\?script$/ }, ({ path, resolveDir }) => ({
-      path: resolve(resolveDir, path.slice(0, -mark.length)),
+    build.onResolve({ filter: mark }, ({ path, resolveDir }) => ({
+      path: resolve(resolveDir, path),
       namespace: 'page-script',
     }))
     build.onLoad({ filter: /./, namespace: 'page-script' }, async ({ path }) => ({
@@ -37,6 +40,6 @@ export const pageScriptsOfTests = {
   name: 'page-script',
   enforce: 'pre',
   async load(id) {
-    if (id.endsWith(mark)) return `export default ${JSON.stringify(await bundle(id.slice(0, -mark.length)))}`
+    if (mark.test(id)) return `export default ${JSON.stringify(await bundle(id))}`
   },
 }

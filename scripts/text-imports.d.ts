@@ -8,3 +8,8 @@ declare module '*.ts?script' {
   const text: string
   export default text
 }
+
+declare module '*.ts?worker-script' {
+  const text: string
+  export default text
+}

@@ -1,0 +1,69 @@
+import { isRecord } from '../../../shared/is-record.ts'
+import type { ArtifactMarker, ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactStore } from './artifact-store.ts'
+
+const MAX_PROVIDER_ARTIFACT_BYTES = 25 * 1024 * 1024
+
+/**
+ * Puts the task's files in the place of their markers in a model request; the body itself is not changed.
+ *
+ * A request carries the task's whole history, whose files may well pass the limit together. So they are taken newest
+ * first, and those that no longer fit give way to a line that names them. Only the newest message must fit whole.
+ */
+export async function resolveArtifactMarkers(
+  store: Pick<ArtifactStore, 'providerBlock'>,
+  body: unknown,
+  conversationId: string | undefined,
+): Promise<unknown> {
+  if (conversationId === undefined) throw new Error('The task owning this model request no longer exists.')
+  const markers = markersIn(body)
+  if (markers.length === 0) return body
+
+  const newest = markersIn(isRecord(body) && Array.isArray(body.messages) ? body.messages.at(-1) : body)
+  const blocks = new Map<ArtifactMarker, unknown>()
+  let total = 0
+  for (const marker of markers.toReversed()) {
+    const block = await store.providerBlock(marker.artifact, conversationId)
+    total += Buffer.byteLength(JSON.stringify(block))
+    if (total <= MAX_PROVIDER_ARTIFACT_BYTES) blocks.set(marker, block)
+    else if (!newest.includes(marker)) break
+    else {
+      throw new Error(
+        'Expanded artifact previews exceed the 25 MiB model-request limit. Attach fewer or smaller files.',
+      )
+    }
+  }
+  return replaceMarkers(body, marker => blocks.get(marker) ?? leftOut(marker.artifact))
+}
+
+const leftOut = ({ name }: ArtifactRef) => ({
+  type: 'text',
+  text: `[The file ${JSON.stringify(name)} was shown earlier and is left out here to make room for newer files.]`,
+})
+
+/** In document order. */
+function markersIn(value: unknown, found: ArtifactMarker[] = []): ArtifactMarker[] {
+  if (isMarker(value)) found.push(value)
+  else if (typeof value === 'object' && value !== null) {
+    for (const member of Object.values(value)) markersIn(member, found)
+  }
+  return found
+}
+
+function replaceMarkers(value: unknown, blockFor: (marker: ArtifactMarker) => unknown): unknown {
+  if (isMarker(value)) return blockFor(value)
+  if (Array.isArray(value)) return value.map(element => replaceMarkers(element, blockFor))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([key, member]) => [key, replaceMarkers(member, blockFor)]),
+  )
+}
+
+const isMarker = (value: unknown): value is ArtifactMarker =>
+  isRecord(value) && value.type === 'ostrel_artifact' && isArtifactRef(value.artifact)
+
+const isArtifactRef = (value: unknown): value is ArtifactRef =>
+  isRecord(value) &&
+  [value.id, value.name, value.mime, value.sha256, value.format].every(text => typeof text === 'string') &&
+  typeof value.bytes === 'number' &&
+  (value.kind === 'attachment' || value.kind === 'generated')

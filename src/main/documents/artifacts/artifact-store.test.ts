@@ -1,0 +1,199 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { describe, expect, test } from 'vitest'
+import type { ArtifactFormat } from '../../../shared/message-parts.ts'
+import { paragraph, wordFile } from '../extraction/office-files.fixture.ts'
+import { scratchFolder } from '../scratch-folder.fixture.ts'
+import { ArtifactStore } from './artifact-store.ts'
+import type { GeneratedOffice } from './new-artifact.ts'
+
+const MIB = 1024 * 1024
+const PNG = Buffer.from('89504e470d0a1a0a00', 'hex')
+const origin = { conversationId: 'task', producerTurnId: 'turn', sourceReferences: [] }
+const page = { content: PNG, width: 3, height: 4 }
+
+function setUp() {
+  const { root, write } = scratchFolder()
+  const store = new ArtifactStore(root, join(root, 'reveals'))
+  return {
+    root,
+    write,
+    store,
+    blobs: () => readdirSync(join(root, 'blobs')),
+    text: (content: string, name = 'a', format: ArtifactFormat = 'markdown', conversationId = 'task') =>
+      store.createGenerated({ ...origin, conversationId, name, format, content }),
+    office: (given: Partial<GeneratedOffice> = {}) =>
+      store.createGeneratedOffice({
+        ...origin,
+        name: 'Plan',
+        format: 'docx',
+        content: wordFile(paragraph('Words')),
+        renderedPages: [],
+        ...given,
+      }),
+  }
+}
+
+describe('attachments', () => {
+  test('are typed by their bytes first, and an Office file is kept as its text', async () => {
+    const { store, write, root } = setUp()
+    const refs = await store.importPickedFiles('task', [
+      write('photo.txt', PNG),
+      write('paper', '%PDF-1.7'),
+      write('a\\b.SQL', ''),
+      write('Plan.DOCX', wordFile(paragraph('Wörds'))),
+    ])
+    expect(refs).toMatchObject([
+      { name: 'photo.txt', mime: 'image/png', format: 'image', kind: 'attachment' },
+      { name: 'paper', mime: 'application/pdf', format: 'pdf' },
+      { name: 'a_b.SQL', mime: 'text/plain', format: 'code' },
+      { name: 'Plan.DOCX', mime: 'text/plain', format: 'text', bytes: 6 },
+    ])
+    expect(await Promise.all(refs.map(ref => store.providerBlock(ref, 'task')))).toMatchObject([
+      { type: 'image', source: { type: 'base64', media_type: 'image/png', data: PNG.toString('base64') } },
+      { type: 'document', source: { type: 'base64', media_type: 'application/pdf' }, title: 'paper' },
+      { source: { type: 'text', data: '' } },
+      { source: { type: 'text', data: 'Wörds' }, citations: { enabled: true } },
+    ])
+    expect(statSync(join(root, 'blobs', refs[0]?.sha256 ?? '')).mode & 0o777).toBe(0o600)
+  })
+
+  test('are all refused for one that cannot be taken', async () => {
+    const { store, write, root } = setUp()
+    const nine = write('nine', Buffer.alloc(9 * MIB))
+    symlinkSync(nine, join(root, 'link'))
+    execFileSync('mkfifo', [join(root, 'pipe')])
+    for (const [paths, sentence] of [
+      [[join(root, 'link')], 'link is not a regular file.'],
+      [[join(root, 'pipe')], 'pipe is not a regular file.'],
+      [[write('big', Buffer.alloc(10 * MIB + 1))], 'big is larger than 10 MiB.'],
+      [[nine, nine], 'Attachments are limited to 25 MiB per message.'],
+      [[write('latin.txt', Buffer.from('é', 'latin1'))], 'latin.txt is not a supported UTF-8 text'],
+      [[write('old.doc', 'binary')], 'That looks like an older Office file.'],
+    ] as const) {
+      await expect(store.importPickedFiles('task', [nine, ...paths])).rejects.toThrow(sentence)
+    }
+    expect(await store.list()).toEqual([])
+  })
+
+  test('count at the size that they will have in the request', async () => {
+    const { store, write } = setUp()
+    const attach = (name: string, start: string) =>
+      store.importPickedFiles('task', Array(3).fill(write(name, start.padEnd(7 * MIB))))
+    await store.assertReferences(await attach('a.txt', ''), 'task')
+    await expect(store.assertReferences(await attach('a.pdf', '%PDF-'), 'task')).rejects.toThrow(
+      '25 MiB per message',
+    )
+  })
+})
+
+test('a task gets only its own files, and only as they were stored', async () => {
+  const { store, text, write } = setUp()
+  const ref = await text('secret')
+  await expect(store.providerBlock(ref, 'other')).rejects.toThrow(
+    'Attachment a.md is unavailable in this task.',
+  )
+  await expect(store.assertReferences([{ ...ref, sha256: '0' }], 'task')).rejects.toThrow('unavailable')
+  await expect(store.preview(ref.id, 'other')).rejects.toThrow('no longer available')
+  await expect(store.preview(`../refs/${ref.id}`, 'task')).rejects.toThrow('no longer available')
+
+  write(`blobs/${ref.sha256}`, 'changed')
+  await expect(store.providerBlock(ref, 'task')).rejects.toThrow('failed its integrity check')
+  await expect(store.preview(ref.id, 'task')).rejects.toThrow('Artifact integrity check failed.')
+  await expect(text('secret')).rejects.toThrow('hash collision')
+})
+
+test.each([
+  [' ', 'markdown', 'artifact.md'],
+  ['notes.MD', 'markdown', 'notes.MD'],
+  ['../data.txt', 'csv', '.._data.csv'],
+  ['readme', 'text', 'readme.text'],
+  ['😀'.repeat(200), 'mermaid', expect.stringMatching(/^😀+\.mmd$/u)],
+] as const)('%s as %s gets a name that a file can have', async (requested, format, name) => {
+  const { store, text } = setUp()
+  const ref = await text('', requested, format)
+  expect(basename(await store.materializeArtifact(ref.id, 'task'))).toEqual(name)
+})
+
+describe('an Office file', () => {
+  test('is shown as its rendering when it has one, else as its text', async () => {
+    const { store, office } = setUp()
+    const plain = await office()
+    expect(await store.providerBlock(plain, 'task')).toMatchObject({
+      title: 'Plan.docx extracted text',
+      source: { data: 'Words' },
+    })
+    expect(await store.preview(plain.id, 'task')).toMatchObject({ kind: 'text', text: 'Words' })
+
+    const rendered = await office({ previewPdf: Buffer.from('%PDF-'), renderedPages: [page, page] })
+    await store.releaseConversation('other')
+    expect((await store.providerBlock(rendered, 'task')).source.data).toBe(btoa('%PDF-'))
+    expect(await store.preview(rendered.id, 'task')).toMatchObject({
+      kind: 'pdf',
+      verification: { renderedPages: 2 },
+    })
+    expect(await store.pagePreviews(rendered.id, 'task')).toMatchObject([{ page: 1, width: 3 }, { page: 2 }])
+  })
+
+  const nine = Buffer.alloc(9 * MIB)
+  test.each([
+    [{ content: Buffer.alloc(10 * MIB + 1) }, '10 MiB each'],
+    [{ previewPdf: PNG }, 'any complete pages'],
+    [{ previewPdf: PNG, renderedPages: Array(101).fill(page) }, '100 rendered pages'],
+    [{ content: nine, previewPdf: nine, renderedPages: [{ ...page, content: nine }] }, '25 MiB total'],
+  ])('past a limit is refused (%#)', async (given, sentence) => {
+    await expect(setUp().office(given)).rejects.toThrow(sentence)
+  })
+
+  test('that is stopped as its record is written is taken out again', async () => {
+    const { store, office, root } = setUp()
+    const stop = new AbortController()
+    stop.signal.throwIfAborted = () => {
+      if (readdirSync(join(root, 'refs')).length === 0) return
+      stop.abort()
+      throw stop.signal.reason
+    }
+    await expect(office({ signal: stop.signal })).rejects.toThrow('stopped before completion')
+    expect(await store.list()).toEqual([])
+  })
+})
+
+describe('releasing a task', () => {
+  test('removes its own contents and their copies, but none that is shared or just being stored', async () => {
+    const { store, text, blobs } = setUp()
+    const copy = await store.materializeArtifact((await text('own')).id, 'task')
+    await text('shared')
+    const [released, ...kept] = await Promise.all([
+      store.releaseConversation('task'),
+      ...['shared', 'b', 'c', 'd'].map(content => text(content, 'a', 'text', 'other')),
+    ])
+    expect(released).toBe(2)
+    expect(blobs().sort()).toEqual(kept.map(ref => ref.sha256).sort())
+    expect(existsSync(copy)).toBe(false)
+  })
+
+  test('removes no content while a record cannot be read', async () => {
+    const { store, text, blobs, write } = setUp()
+    await text('own')
+    write('refs/notes.json', '{')
+    expect(await store.releaseConversation('task')).toBe(1)
+    expect(blobs()).toHaveLength(1)
+  })
+})
+
+test('opening a file again keeps every edit that was made to its copy', async () => {
+  const { store, text } = setUp()
+  const { id } = await text('original')
+  const path = await store.materializeArtifact(id, 'task')
+  for (const edit of ['first', 'second', 'original']) {
+    writeFileSync(path, edit)
+    await store.materializeArtifact(id, 'task')
+  }
+  const copies = readdirSync(dirname(path)).map(name => `${readFileSync(join(dirname(path), name))}: ${name}`)
+  expect(copies.sort()).toEqual([
+    expect.stringMatching(/^first: a \(edited .+\)\.md$/),
+    'original: a.md',
+    expect.stringMatching(/^second: a \(edited .+\)\.md$/),
+  ])
+})

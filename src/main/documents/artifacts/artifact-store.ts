@@ -1,0 +1,163 @@
+import type { ArtifactPreview, PagePreview } from '../../../shared/files.ts'
+import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import { ArtifactFiles } from './artifact-files.ts'
+import type { ArtifactRecord } from './artifact-record.ts'
+import {
+  type GeneratedBinary,
+  type GeneratedOffice,
+  type GeneratedText,
+  type NewArtifact,
+  newAttachment,
+  newGeneratedBinary,
+  newGeneratedOffice,
+  newGeneratedText,
+} from './new-artifact.ts'
+import { readAttachments } from './picked-files.ts'
+import { pagePreviewsOf, previewOf } from './previews.ts'
+import { assertProviderSizes, type ProviderBlock, providerBlockOf } from './provider-block.ts'
+import { removeRevealsExcept, writeRevealCopy } from './reveal-copies.ts'
+
+/**
+ * Keeps every file that the person attaches to a task or that is made for one. References travel through the page and
+ * the daemon, so each that comes back is checked against its record: a task sees only its own files.
+ */
+export class ArtifactStore {
+  readonly #files: ArtifactFiles
+  readonly #revealRoot: string
+  #lastChange: Promise<unknown> = Promise.resolve()
+
+  constructor(root: string, revealRoot: string) {
+    this.#files = new ArtifactFiles(root)
+    this.#revealRoot = revealRoot
+  }
+
+  /** In no particular order. */
+  async list(): Promise<ArtifactRecord[]> {
+    return [...(await this.#files.records()).values()]
+  }
+
+  async importPickedFiles(conversationId: string, paths: readonly string[]): Promise<ArtifactRef[]> {
+    const refs: ArtifactRef[] = []
+    for (const file of await readAttachments(paths))
+      refs.push(await this.#store(newAttachment(conversationId, file)))
+    return refs
+  }
+
+  async createGenerated(text: GeneratedText): Promise<ArtifactRef> {
+    return this.#store(newGeneratedText(text))
+  }
+
+  async createGeneratedBinary(file: GeneratedBinary): Promise<ArtifactRef> {
+    return this.#store(newGeneratedBinary(file))
+  }
+
+  async createGeneratedOffice(office: GeneratedOffice): Promise<ArtifactRef> {
+    const { signal } = office
+    if (signal?.aborted)
+      throw signal.reason instanceof Error ? signal.reason : new Error('The operation was aborted.')
+    const artifact = newGeneratedOffice(office)
+    try {
+      return await this.#store(artifact, signal)
+    } catch (cause) {
+      if (!signal?.aborted) throw cause
+      // The stop is what to report. The blobs go with the next collection.
+      await this.#queued(() => this.#files.removeRecord(artifact.record.ref.id)).catch(() => {})
+      throw new Error('Office artifact persistence was stopped before completion.', { cause })
+    }
+  }
+
+  /** Fails unless these files are the task's own and fit into one message. */
+  async assertReferences(refs: readonly ArtifactRef[], conversationId: string): Promise<void> {
+    const records: ArtifactRecord[] = []
+    for (const ref of refs) records.push(await this.#recordOfReference(ref, conversationId))
+    assertProviderSizes(records)
+  }
+
+  async providerBlock(ref: ArtifactRef, conversationId: string): Promise<ProviderBlock> {
+    return providerBlockOf(this.#files, ref, await this.#recordOfReference(ref, conversationId))
+  }
+
+  async preview(artifactId: string, conversationId: string): Promise<ArtifactPreview> {
+    const { record, bytes } = await this.verifiedBlob(artifactId, conversationId)
+    return previewOf(this.#files, record, bytes)
+  }
+
+  async pagePreviews(artifactId: string, conversationId: string): Promise<PagePreview[]> {
+    return pagePreviewsOf(this.#files, await this.#requireRecord(artifactId, conversationId))
+  }
+
+  async verifiedBlob(
+    artifactId: string,
+    conversationId: string,
+  ): Promise<{ record: ArtifactRecord; bytes: Buffer }> {
+    const record = await this.#requireRecord(artifactId, conversationId)
+    const bytes = await this.#files.readBlobVerified(record.ref.sha256, 'Artifact integrity check failed.')
+    return { record, bytes }
+  }
+
+  /** Answers the path of a copy under the artifact's own name, for other programs to open. */
+  materializeArtifact(artifactId: string, conversationId: string): Promise<string> {
+    return this.#queued(async () => {
+      const { record, bytes } = await this.verifiedBlob(artifactId, conversationId)
+      return writeRevealCopy(this.#revealRoot, record.ref, bytes)
+    })
+  }
+
+  /** Removes a task's artifacts, and with them the contents that no other task has. Answers their number. */
+  releaseConversation(conversationId: string): Promise<number> {
+    return this.#queued(async () => {
+      await this.#files.ensureFolders()
+      const owned = [...(await this.#files.records())].filter(
+        ([, record]) => record.conversationId === conversationId,
+      )
+      for (const [id] of owned) await this.#files.removeRecord(id)
+      await this.#collectUnreferencedBlobs()
+      return owned.length
+    })
+  }
+
+  async #collectUnreferencedBlobs(): Promise<void> {
+    const referenced = await this.#files.referencedBlobs()
+    if (!referenced) return
+    await this.#files.removeBlobsExcept(referenced)
+    await removeRevealsExcept(this.#revealRoot, referenced)
+  }
+
+  /** Blobs first: after a crash no record names a content that is not there. */
+  #store({ record, blobs }: NewArtifact, signal?: AbortSignal): Promise<ArtifactRef> {
+    return this.#queued(async () => {
+      await this.#files.ensureFolders()
+      for (const [sha256, content] of blobs) {
+        signal?.throwIfAborted()
+        await this.#files.persistBlob(sha256, content)
+      }
+      signal?.throwIfAborted()
+      await this.#files.persistRecord(record)
+      signal?.throwIfAborted()
+      return record.ref
+    })
+  }
+
+  /** Changes run one at a time: a collection would delete a blob whose record is still to be written. */
+  #queued<T>(change: () => Promise<T>): Promise<T> {
+    const result = this.#lastChange.then(change)
+    // Its caller hears of the failure; the next change only waits for the end.
+    this.#lastChange = result.catch(() => {})
+    return result
+  }
+
+  async #recordOfReference(
+    { id, name, sha256 }: ArtifactRef,
+    conversationId: string,
+  ): Promise<ArtifactRecord> {
+    const record = await this.#files.readRecord(id)
+    if (record?.conversationId === conversationId && record.ref.sha256 === sha256) return record
+    throw new Error(`Attachment ${name} is unavailable in this task.`)
+  }
+
+  async #requireRecord(artifactId: string, conversationId: string): Promise<ArtifactRecord> {
+    const record = await this.#files.readRecord(artifactId)
+    if (record?.conversationId === conversationId) return record
+    throw new Error('That artifact is no longer available in this task.')
+  }
+}

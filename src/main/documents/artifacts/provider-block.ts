@@ -1,0 +1,52 @@
+import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import { officeTextOf } from '../extraction/office-text-of.ts'
+import type { ArtifactFiles } from './artifact-files.ts'
+import { MAX_FILE_BYTES, MAX_MESSAGE_BYTES } from './artifact-limits.ts'
+import { type ArtifactRecord, isOfficeFormat } from './artifact-record.ts'
+
+/** A file as the model provider takes it. */
+export interface ProviderBlock {
+  type: 'image' | 'document'
+  source: { type: 'base64' | 'text'; media_type: string; data: string }
+  title?: string
+  citations?: { enabled: true }
+}
+
+export async function providerBlockOf(
+  files: ArtifactFiles,
+  { name, mime, format }: ArtifactRef,
+  { ref, preview }: ArtifactRecord,
+): Promise<ProviderBlock> {
+  const bytes = await files.readBlobVerified(ref.sha256, `Attachment ${name} failed its integrity check.`)
+  if (format === 'image') return { type: 'image', source: base64Source(mime, bytes) }
+  if (!isOfficeFormat(format)) {
+    const source = format === 'pdf' ? base64Source('application/pdf', bytes) : textSource(bytes.toString())
+    return { type: 'document', source, title: name, citations: { enabled: true } }
+  }
+  if (!preview) {
+    const text = (await officeTextOf(name, bytes)) ?? bytes.toString()
+    return { type: 'document', source: textSource(text), title: `${name} extracted text` }
+  }
+  const complaint = `The rendered preview for ${name} failed its integrity check.`
+  const pdf = await files.readBlobVerified(preview.sha256, complaint)
+  return { type: 'document', source: base64Source('application/pdf', pdf), title: `${name} rendered preview` }
+}
+
+/** Refuses a message whose files would not fit into a model request, without reading them. */
+export function assertProviderSizes(records: readonly ArtifactRecord[]): void {
+  let total = 0
+  for (const { ref, preview } of records) {
+    const rendered = isOfficeFormat(ref.format) ? preview : undefined
+    const { bytes } = rendered ?? ref
+    const inBase64 = rendered || ref.format === 'pdf' || ref.format === 'image'
+    total += inBase64 ? (bytes * 4) / 3 : bytes
+    if (bytes > MAX_FILE_BYTES || total > MAX_MESSAGE_BYTES) {
+      throw new Error('Attachments are limited to 10 MiB each and 25 MiB per message.')
+    }
+  }
+}
+
+const base64Source = (mime: string, bytes: Buffer) =>
+  ({ type: 'base64', media_type: mime, data: bytes.toString('base64') }) as const
+
+const textSource = (data: string) => ({ type: 'text', media_type: 'text/plain', data }) as const

@@ -1,0 +1,37 @@
+import { BRAND } from '../../../shared/brand.ts'
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { ThreadItem } from '../../../shared/thread-items.ts'
+import type { MessageRecord } from '../../db/index.ts'
+
+/** What was said in a task, for a person to read; the agent's working steps are left out. */
+export function conversationMarkdown(title: string, createdAt: number, items: readonly ThreadItem[]): string {
+  const paragraphs = [`# ${title}`, new Date(createdAt).toLocaleString(), ...items.flatMap(paragraphsOf)]
+  const markdown = paragraphs.join('\n\n').replace(/\n{3,}/g, '\n\n')
+  return `${markdown.trimEnd()}\n`
+}
+
+function paragraphsOf(item: ThreadItem): string[] {
+  if (item.type === 'userMessage') return said('You', textIn(item.parts))
+  if (item.type === 'agentMessage' && item.phase === 'final' && item.text.trim()) {
+    const links = (item.citations ?? []).map(({ title, url }) => `- [${title || url}](${url})`)
+    return [...said(BRAND.name, item.text), ...(links.length > 0 ? [['Sources:', ...links].join('\n')] : [])]
+  }
+  if (item.type === 'artifactCreated' && item.status === 'completed')
+    return [`- File created: ${item.artifact.name}`]
+  return []
+}
+
+const said = (speaker: string, text: string): string[] => (text.trim() ? [`## ${speaker}`, text.trim()] : [])
+
+/** A timeline made of the stored messages alone, for when the daemon's own is not to be had. */
+export function messagesToItems(messages: readonly MessageRecord[], personId: string): ThreadItem[] {
+  return messages.map(({ id, turnId, createdAt, authorId, parts }) => {
+    const item = { id, turnId: turnId ?? `persisted:${id}`, createdAt }
+    if (authorId === personId) return { ...item, type: 'userMessage', parts }
+    const citations = parts.flatMap(part => (part.type === 'citation' ? [part.citation] : []))
+    return { ...item, type: 'agentMessage', phase: 'final', text: textIn(parts), citations }
+  })
+}
+
+const textIn = (parts: readonly MessagePart[]): string =>
+  parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n')

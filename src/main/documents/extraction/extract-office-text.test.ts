@@ -1,0 +1,121 @@
+import { describe, expect, test } from 'vitest'
+import { extractOfficeText } from './extract-office-text.ts'
+import { officeFile, paragraph, wordFile } from './office-files.fixture.ts'
+
+const NOTICE = '\n\n[Truncated — the rest of the file was not read.]'
+const sheetFile = (rows: string, others: Record<string, string> = {}) =>
+  officeFile({ 'xl/worksheets/sheet1.xml': `<sheetData>${rows}</sheetData>`, ...others })
+
+test.each([
+  [
+    'empty paragraphs',
+    `${paragraph('Hello')}<w:p w:rsidR="1"/>${paragraph(' ')}${paragraph('World')}`,
+    'Hello\n\nWorld',
+  ],
+  ['references', paragraph('&lt;&#233;&amp;lt;&#x41;&#9999999;'), '<é&lt;&#x41;&#9999999;'],
+  [
+    'tabs and breaks, but no tab stops',
+    '<w:p><w:t>100</w:t><w:tabs><w:tab w:pos="1"/></w:tabs><w:tab/><w:t>200</w:t><w:br w:type="page"/><w:t/><w:t a="b">300</w:t></w:p>',
+    '100\t200\n300',
+  ],
+  [
+    'words behind a text box',
+    `<w:p><w:txbxContent>${paragraph('in')}</w:txbxContent><w:t>behind</w:t></w:p>`,
+    'in\n\nbehind',
+  ],
+])('a document: %s', (_, body, text) => {
+  expect(extractOfficeText(wordFile(body), 'word')).toEqual({ kind: 'word', text, truncated: false })
+})
+
+test('a deck has its slides in order, each with its own notes and without its footer', () => {
+  const links = (target: string) =>
+    `<Relationships><Relationship Type="x/slideLayout" Target="a"/>${target}</Relationships>`
+  const deck = officeFile({
+    'ppt/slides/slide10.xml': '<p:sp><a:t>100</a:t><a:br/><a:t>200</a:t></p:sp>',
+    'ppt/slides/_rels/slide10.xml.rels': links(
+      '<Relationship Target="../notesSlides/notesSlide1.xml" Type="x/notesSlide"/>',
+    ),
+    'ppt/slides/slide9.xml': '<p:sp><p:ph idx="1" type="ftr"/><a:t>Footer</a:t></p:sp>',
+    'ppt/slides/slide1.xml': '<p:sp><a:t>One</a:t><a:fld type="datetime1"><a:t>today</a:t></a:fld></p:sp>',
+    'ppt/slides/_rels/slide1.xml.rels': links(''),
+    'ppt/notesSlides/notesSlide1.xml': '<a:t>Linked</a:t>',
+    'ppt/notesSlides/notesSlide2.xml': '<a:t>By position</a:t>',
+  })
+  expect(extractOfficeText(deck, 'slides').text).toBe(
+    '## Slide 1\nOne\n\n## Slide 2\nSpeaker notes: By position\n\n## Slide 3\n100\n200\nSpeaker notes: Linked',
+  )
+})
+
+describe('a workbook', () => {
+  const others = {
+    'xl/sharedStrings.xml': '<si/><si><r><t>ri</t></r><r><t>ch</t></r></si>',
+    'xl/styles.xml':
+      '<numFmt numFmtId="164" formatCode="hh:mm"/><numFmt numFmtId="15" formatCode="[Red]0 &quot;days&quot;"/>' +
+      '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>' +
+      '<cellXfs><xf/><xf numFmtId="14"><a/></xf><xf numFmtId="164"/><xf numFmtId="15"/></cellXfs>',
+  }
+  test.each([
+    ['<c t="s"><v>1</v></c><c t="inlineStr"><is><t>a</t></is></c><c t="b"><v>1</v></c>', 'rich\ta\ttrue'],
+    [
+      '<c><v>0.30000000000000004</v></c><c><v>123456789012345</v></c><c><v>3.0</v></c>',
+      '0.3\t123456789012000\t3',
+    ],
+    [
+      '<c s="1"><v>45000</v></c><c s="2"><v>0.5</v></c><c s="1"><v>59.378819</v></c>',
+      '2023-03-15\t12:00\t1900-02-28 09:05:30',
+    ],
+    ['<c s="0"><v>45000</v></c><c s="3"><v>7</v></c><c s="1"><v>-1</v></c>', '45000\t7\t-1'],
+    ['<c r="A1" s="1"/><c r="C1"><v>1</v></c><c r="ZZZZZZZ1"><v>2</v></c>', '\t\t1\t2'],
+  ])('%s', (cells, row) => {
+    const workbook = sheetFile(`<row r="1"><c r="XFD1"/></row><row/><row>${cells}</row>`, others)
+    expect(extractOfficeText(workbook, 'sheet').text).toBe(`## Sheet 1\n${row}`)
+  })
+
+  test('may count its days from 1904', () => {
+    const parts = { ...others, 'xl/workbook.xml': '<workbookPr date1904="true"/>' }
+    expect(extractOfficeText(sheetFile('<row><c s="1"><v>0</v></c></row>', parts), 'sheet').text).toContain(
+      '1904-01-01',
+    )
+  })
+
+  test('is cut at the limit, also where one row would be terabytes', () => {
+    const row = `<row>${'<c t="s"><v>0</v></c>'.repeat(300_000)}</row>`
+    const workbook = sheetFile(row, { 'xl/sharedStrings.xml': `<si><t>${'x'.repeat(4_000_000)}</t></si>` })
+    const text = '## Sheet 1\n'.padEnd(400_000, 'x') + NOTICE
+    expect(extractOfficeText(workbook, 'sheet')).toEqual({ kind: 'sheet', text, truncated: true })
+  })
+})
+
+describe('refuses', () => {
+  const lying = wordFile(paragraph('x'.repeat(100_000)))
+  lying.writeUInt32LE(10, lying.indexOf('PK\x01\x02') + 24)
+  const overlapping = wordFile(paragraph('x'))
+  overlapping.writeUInt32LE(overlapping.length + 1, overlapping.indexOf('PK\x01\x02') + 20)
+
+  test.each([
+    ['an old binary file', Buffer.from('d0cf11e0a1b11ae1', 'hex'), /older Office file/],
+    ['a cut archive', wordFile(paragraph('x')).subarray(0, -30), /older Office file/],
+    ['an entry larger than declared', lying, /older Office file/],
+    ['entries longer than the archive', overlapping, /older Office file/],
+    ['a bomb', wordFile(' '.repeat(9 << 20)), /too much document text/],
+    ['another kind of file', sheetFile('<row><c><v>1</v></c></row>'), /no readable text/],
+  ])('%s', (_, bytes, sentence) => {
+    expect(() => extractOfficeText(bytes, 'word')).toThrow(sentence)
+  })
+})
+
+// With a search that starts anew at each tag, any of these would take hours.
+test.each(['<', '<w:t><a:t><c><p:sp><si><row>', '<w:t <a:t <c <row <numFmt ', '<row><c r="XFD1"/></row>'])(
+  'gets through megabytes of %s',
+  piece => {
+    const xml = `<w:p><w:t>a${piece.repeat(2_000_000 / piece.length)}</w:t></w:p>`
+    const bytes = officeFile({
+      'word/document.xml': xml,
+      'ppt/slides/slide1.xml': xml,
+      'xl/styles.xml': `<numFmt formatCode="${'['.repeat(1_000_000)}"/>${xml}`,
+      'xl/worksheets/sheet1.xml': `<row><c><v>1</v></c></row>${xml}`,
+    })
+    for (const kind of ['word', 'slides', 'sheet'] as const)
+      expect(extractOfficeText(bytes, kind).text).not.toBe('')
+  },
+)

@@ -1,0 +1,45 @@
+import { readZip } from '../zip/zip-reader.ts'
+
+const MAX_XML_ENTRY_BYTES = 8 * 1024 * 1024
+const MAX_XML_TOTAL_BYTES = 16 * 1024 * 1024
+
+/** The parts that hold text, or tell how to read it. No other is ever inflated. */
+const TEXT_PARTS = [
+  /^word\/document\.xml$/,
+  /^ppt\/(slides\/slide|notesSlides\/notesSlide)\d+\.xml$/,
+  /^ppt\/slides\/_rels\/slide\d+\.xml\.rels$/,
+  /^xl\/(sharedStrings|styles|workbook|worksheets\/sheet\d+)\.xml$/,
+]
+
+/** The XML of a package's parts, by name. */
+export type OfficePackage = ReadonlyMap<string, string>
+
+export function readOfficePackage(bytes: Uint8Array): OfficePackage {
+  const entries = orOlderFile(() => readZip(bytes)).filter(({ name }) =>
+    TEXT_PARTS.some(part => part.test(name)),
+  )
+  const total = entries.reduce((sum, { size }) => sum + size, 0)
+  if (total > MAX_XML_TOTAL_BYTES || entries.some(({ size }) => size > MAX_XML_ENTRY_BYTES)) {
+    throw new Error('That Office file contains too much document text to read safely.')
+  }
+  return orOlderFile(() => new Map(entries.map(entry => [entry.name, entry.read().toString()])))
+}
+
+/** The parts whose names are `prefix`, a number and ".xml", by that number: the tenth follows the ninth. */
+export function numberedParts(parts: OfficePackage, prefix: string): { name: string; xml: string }[] {
+  return [...parts]
+    .filter(([name]) => name.startsWith(prefix))
+    .map(([name, xml]) => ({ name, xml, number: Number.parseInt(name.slice(prefix.length), 10) }))
+    .sort((a, b) => a.number - b.number || (a.name < b.name ? -1 : 1))
+}
+
+function orOlderFile<T>(read: () => T): T {
+  try {
+    return read()
+  } catch (cause) {
+    throw new Error(
+      'That looks like an older Office file. Re-save it as .docx, .pptx or .xlsx and attach it again.',
+      { cause },
+    )
+  }
+}

@@ -1,0 +1,84 @@
+import { numberedParts, type OfficePackage } from './office-package.ts'
+import { countsFrom1904, dateStyleIndexes, excelSerialToIso } from './sheet-dates.ts'
+import { attributeNamed, elementsNamed, textOf, type XmlElement } from './xml-scan.ts'
+
+/** The index of column XFD, the last that a sheet can have. */
+const LAST_COLUMN = 16_383
+
+const sharedItems = elementsNamed('si')
+const rows = elementsNamed('row')
+const cells = elementsNamed('c')
+const values = elementsNamed('v')
+const texts = elementsNamed('t')
+const cellType = attributeNamed('t')
+const cellStyle = attributeNamed('s')
+const cellReference = attributeNamed('r')
+
+interface Workbook {
+  sharedStrings: string[]
+  dateStyles: Set<number>
+  from1904: boolean
+}
+
+/** Cell by cell, so that the reader can stop in time: one row may name a long shared text thousands of times. */
+export function* sheetText(parts: OfficePackage): Generator<string> {
+  const workbook: Workbook = {
+    sharedStrings: Array.from(sharedItems(parts.get('xl/sharedStrings.xml') ?? ''), item =>
+      textOf(texts(item.content)),
+    ),
+    dateStyles: dateStyleIndexes(parts.get('xl/styles.xml') ?? ''),
+    from1904: countsFrom1904(parts.get('xl/workbook.xml') ?? ''),
+  }
+  for (const [index, { xml }] of numberedParts(parts, 'xl/worksheets/sheet').entries()) {
+    let heading = `\n\n## Sheet ${index + 1}`
+    for (const row of rows(xml)) {
+      let separator = `${heading}\n`
+      for (const text of rowTexts(row, workbook)) {
+        yield separator + (text ?? '')
+        separator = '\t'
+        heading = ''
+      }
+    }
+  }
+}
+
+/** By column, with holes where the row has no cell; none at all when every cell is empty. */
+function rowTexts(row: XmlElement, workbook: Workbook): (string | undefined)[] {
+  const byColumn: string[] = []
+  let filled = 0
+  for (const cell of cells(row.content)) {
+    const column = columnIndexOf(cellReference(cell) ?? '') ?? byColumn.length
+    const text = renderCell(cell, workbook)
+    filled += (text ? 1 : 0) - (byColumn[column] ? 1 : 0)
+    byColumn[column] = text
+  }
+  return filled > 0 ? byColumn : []
+}
+
+function columnIndexOf(reference: string): number | undefined {
+  let column = 0
+  for (const letter of reference) {
+    if (letter < 'A' || letter > 'Z') break
+    column = column * 26 + letter.charCodeAt(0) - 64
+  }
+  return column > 0 && column - 1 <= LAST_COLUMN ? column - 1 : undefined
+}
+
+function renderCell(cell: XmlElement, { sharedStrings, dateStyles, from1904 }: Workbook): string {
+  const type = cellType(cell)
+  if (type === 'inlineStr') return textOf(texts(cell.content))
+  const value = textOf(values(cell.content))
+  if (type === 'b') return String(value === '1')
+  if (value === '' || type === 'str' || type === 'e') return value
+  const number = Number(value)
+  if (type === 's') return sharedStrings[number] ?? ''
+  if (!Number.isFinite(number)) return value
+  const isDate = dateStyles.size > 0 && dateStyles.has(Number(cellStyle(cell)))
+  return (isDate && excelSerialToIso(number, from1904)) || formatNumber(number)
+}
+
+/** Twelve digits hide the noise of binary fractions, as in 0.30000000000000004. */
+function formatNumber(number: number): string {
+  const exact = String(number)
+  return exact.length <= 12 ? exact : String(Number(number.toPrecision(12)))
+}

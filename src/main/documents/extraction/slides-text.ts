@@ -1,0 +1,66 @@
+import { posix } from 'node:path'
+import { numberedParts, type OfficePackage } from './office-package.ts'
+import { attributeNamed, decodeCharacters, elementsNamed, type XmlElement } from './xml-scan.ts'
+
+const shapes = elementsNamed('p:sp')
+const placeholders = elementsNamed('p:ph')
+const fields = elementsNamed('a:fld')
+const texts = elementsNamed('a:t')
+const relationships = elementsNamed('Relationship')
+const typeOf = attributeNamed('type')
+const relationshipType = attributeNamed('Type')
+const relationshipTarget = attributeNamed('Target')
+
+export function* slidesText(parts: OfficePackage): Generator<string> {
+  // Read once each, however many slides point at them.
+  const allNotes = new Map(
+    numberedParts(parts, 'ppt/notesSlides/notesSlide').map(({ name, xml }) => [name, wordsOf(xml)]),
+  )
+  for (const [index, { name, xml }] of numberedParts(parts, 'ppt/slides/slide').entries()) {
+    const position = index + 1
+    const body = wordsOf(xml)
+    const notes = allNotes.get(notesPartOf(parts, name, position))
+    yield `## Slide ${position}`
+    if (body) yield `\n${body}`
+    if (notes && notes !== String(position)) yield `\nSpeaker notes: ${notes}`
+    yield '\n\n'
+  }
+}
+
+/** Only slides with notes have a notes part, so its number says nothing of its slide. Empty for a slide without. */
+function notesPartOf(parts: OfficePackage, slide: string, position: number): string {
+  const links = parts.get(`ppt/slides/_rels/${posix.basename(slide)}.rels`)
+  if (links === undefined) return `ppt/notesSlides/notesSlide${position}.xml`
+  const link = [...relationships(links)].find(link => relationshipType(link)?.endsWith('/notesSlide'))
+  return link ? posix.resolve('/ppt/slides', relationshipTarget(link) ?? '').slice(1) : ''
+}
+
+/** Every run has a line of its own, which also keeps apart what a break or a new paragraph divides. */
+function wordsOf(xml: string): string {
+  const own = without(without(xml, shapes, isFooterShape), fields, isFooterField)
+  const runs = [...texts(own)].filter(({ attributes }) => !attributes.endsWith('/'))
+  return runs
+    .map(({ content }) => decodeCharacters(content))
+    .join('\n')
+    .trim()
+}
+
+const isFooterShape = ({ content }: XmlElement): boolean =>
+  [...placeholders(content)].some(placeholder => /^(sldNum|dt|ftr)$/.test(typeOf(placeholder) ?? ''))
+
+const isFooterField = (field: XmlElement): boolean => /^(slidenum$|datetime)/.test(typeOf(field) ?? '')
+
+function without(
+  xml: string,
+  find: (xml: string) => Iterable<XmlElement>,
+  unwanted: (element: XmlElement) => boolean,
+): string {
+  let kept = ''
+  let from = 0
+  for (const element of find(xml)) {
+    if (!unwanted(element)) continue
+    kept += xml.slice(from, element.start)
+    from = element.end
+  }
+  return kept + xml.slice(from)
+}

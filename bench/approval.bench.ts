@@ -10,6 +10,7 @@ import { createServicesStub } from '../src/main/ipc/defaults/default-services.ts
 import { installIpc } from '../src/main/ipc/install-ipc.ts'
 import { Approvals } from '../src/main/runtime/approvals/approvals.ts'
 import { hostHandlers } from '../src/main/runtime/daemon/host-handlers.ts'
+import { TaskEvents } from '../src/main/runtime/events/task-events.ts'
 import { fakePlatform } from '../src/platform/fake.ts'
 import { DEFAULT_SETTINGS } from '../src/shared/default-settings.ts'
 import { PROCEDURE_CHANNEL } from '../src/shared/procedure-messages.ts'
@@ -28,12 +29,13 @@ const approvals = new Approvals({
     preferences: () => DEFAULT_SETTINGS.notifications,
   }),
   taskOf: () => 'task',
+  events: new TaskEvents(),
   log: () => {},
 })
 
 let fromDaemon = (_line: string) => {}
 new AgentdClient({
-  handlers: hostHandlers({ db, approvals: approvals.bridge, requestModel: () => ({ streamId: '' }) }),
+  handlers: hostHandlers({ db, approvals: approvals.bridge, served: {} }),
   capabilities: { ...CLIENT_CAPABILITIES, modelProxy: false, dynamicTools: false },
 }).attach({
   onLine(listener) {

@@ -7,6 +7,7 @@ import { startTestTask, testDatabases } from '../src/main/db/databases.fixture.t
 import { deleteQueuedTurn, peekQueuedTurn, verifyChain } from '../src/main/db/index.ts'
 import { Approvals } from '../src/main/runtime/approvals/approvals.ts'
 import { appendDaemonAudit } from '../src/main/runtime/daemon/daemon-audit.ts'
+import { TaskEvents } from '../src/main/runtime/events/task-events.ts'
 import { fakePlatform } from '../src/platform/fake.ts'
 import type { ApprovalResponse } from '../src/shared/approvals.ts'
 import { DEFAULT_SETTINGS } from '../src/shared/default-settings.ts'
@@ -24,6 +25,7 @@ async function start() {
         preferences: () => DEFAULT_SETTINGS.notifications,
       }),
       taskOf: () => 'task',
+      events: new TaskEvents(),
       log: () => {},
     })
   let approvals = launch()

@@ -50,24 +50,21 @@ async function startWith(daemon: string) {
   const paths = new PathResolver(join(folder, 'data'), 'dev')
   await prepareUserData(paths, paths.root)
   const appInfo = () => ({ version: '0.1.0', packaged: true }) as AppInfo
-  const { notices, secrets, updates, calls } = fakePlatform()
+  const platform = fakePlatform()
   const db = testDatabases()
   startTestTask(db, 'a')
   const runtime = new MainRuntime({
     paths,
     db,
     settings: await SettingsStore.open(paths.settingsFile),
-    secrets,
-    updates,
-    utility,
-    notices,
+    platform: { ...platform, utility },
     window: () => undefined,
     agentdModule,
     appInfo,
   })
   const seen: RuntimeHealth[] = []
   runtime.services.system.onRuntimeHealth(health => seen.push(health))
-  return { runtime, seen, db, calls, paths }
+  return { runtime, seen, db, calls: platform.calls, paths }
 }
 
 test('a first try that fails ends up as a good start once the daemon is back', async () => {

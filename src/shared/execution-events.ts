@@ -38,3 +38,7 @@ export type ExecutionEvent =
   | { kind: 'commandOutputDelta'; itemId: string; stream: 'stdout' | 'stderr'; chunk: string }
   | { kind: 'fileChangePatchUpdated'; itemId: string; patchPreview: string }
   | { kind: 'mission'; conversationId: string; mission: MissionSnapshot }
+
+/** Whether an event adds a piece of text to an item. Unlike every other event it must never be applied twice. */
+export const isDelta = ({ kind }: ExecutionEvent): boolean =>
+  kind === 'agentMessageDelta' || kind === 'reasoningDelta' || kind === 'commandOutputDelta'

@@ -30,7 +30,7 @@ import type {
 import type { ArtifactRef, MessagePart } from './message-parts.ts'
 import type { MissionLimits } from './missions.ts'
 import type { EffortLevel, ModelTier } from './model-routes.ts'
-import type { Appearance } from './settings.ts'
+import type { Appearance, IpcSettings } from './settings.ts'
 import type {
   AssistantProfileId,
   ConversationSummary,
@@ -108,7 +108,7 @@ export interface NewConversation {
   projectId: string | null
   title: string
   cwd: string | null
-  tier?: ModelTier
+  tier?: IpcSettings['model']['tier']
   webEnabled?: boolean
   profile?: TaskProfile
   assistantProfile?: AssistantProfileId
@@ -143,8 +143,8 @@ export interface OutgoingMessage {
   conversationId: string
   clientMessageId: string
   parts: MessagePart[]
-  tier?: ModelTier
-  effort?: EffortLevel
+  tier?: IpcSettings['model']['tier']
+  effort?: IpcSettings['model']['effort']
   /** A retry: this turn and every later one are dropped first. */
   replaceFromTurnId?: string
   source?: 'human' | 'manager'

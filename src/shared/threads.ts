@@ -4,6 +4,9 @@ import type { TokenUsage } from './usage.ts'
 
 export type ThreadStatus = 'idle' | 'running' | 'interrupting' | 'error'
 
+/** Whether a turn is under way. A thread in error takes its next message like an idle one. */
+export const isWorking = (status: ThreadStatus): boolean => status === 'running' || status === 'interrupting'
+
 /** A task's line of work in the daemon. */
 export interface ExecutionThread {
   id: string

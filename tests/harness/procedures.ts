@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { deserialize, type SuperJSONResult } from 'superjson'
 import type { PageBridge } from '../../src/shared/page-bridge.ts'
 import type { ProcedureType, ServerMessage } from '../../src/shared/procedure-messages.ts'
 
@@ -29,3 +30,16 @@ export const call = (
       }),
     { type, path, json },
   )
+
+/** The same for a caller who wants the value: a failure is thrown with its sentence and its `code`. */
+export async function callProcedure<T>(
+  page: Page,
+  type: 'query' | 'mutation',
+  path: string,
+  input?: object,
+): Promise<T> {
+  const [first] = await call(page, type, path, input)
+  if (first?.kind === 'data') return deserialize<T>(first.data as SuperJSONResult)
+  if (first?.kind !== 'error') throw new Error(`${path} was cancelled.`)
+  throw Object.assign(new Error(first.error.message), { code: first.error.data.code })
+}

@@ -2,7 +2,7 @@ import type { DaemonRequests } from '../../shared/daemon-methods.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import { RpcCallError, RpcError } from '../../shared/rpc.ts'
 import type { ThreadItem } from '../../shared/thread-items.ts'
-import type { ExecutionThread, UndoResult } from '../../shared/threads.ts'
+import { type ExecutionThread, isWorking, type UndoResult } from '../../shared/threads.ts'
 import { DYNAMIC_TOOLS } from '../../shared/tool-names.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
@@ -133,7 +133,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       if (active.has(threadId)) return { thread: state.thread }
       if (cutShort.length > 0) insistentStore.setStatus(state, 'error')
       // Killed just before a turn began, or just after it had ended.
-      else if (isBusy(state.thread)) insistentStore.setStatus(state, 'idle')
+      else if (isWorking(state.thread.status)) insistentStore.setStatus(state, 'idle')
       return { thread: state.thread }
     },
 
@@ -222,5 +222,3 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
     },
   }
 }
-
-const isBusy = ({ status }: ExecutionThread): boolean => status === 'running' || status === 'interrupting'

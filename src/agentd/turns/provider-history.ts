@@ -1,4 +1,4 @@
-import type { ArtifactMarker, MessagePart } from '../../shared/message-parts.ts'
+import { type ArtifactMarker, type MessagePart, messageText } from '../../shared/message-parts.ts'
 import type { ProviderBlock, ProviderMessage, RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import { reconcileProviderInput } from '../model/history-repair.ts'
 
@@ -48,11 +48,8 @@ export function providerHistoryBeforeTurn(state: ThreadState, turnId: string): P
   })
 }
 
-export const textOf = (parts: readonly MessagePart[]): string =>
-  parts.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n')
-
 export function providerContentFromParts(parts: readonly MessagePart[]): ProviderBlock[] {
-  const text = textOf(parts)
+  const text = messageText(parts)
   const files = parts.flatMap(part =>
     part.type === 'artifact'
       ? ({ type: 'ostrel_artifact', artifact: part.artifact } satisfies ArtifactMarker)

@@ -35,17 +35,13 @@ export async function bootServices(options: ServiceOptions): Promise<BootedServi
   const settings = await phases.run('settings', 'unknown', () => SettingsStore.open(paths.settingsFile))
   const db = await bootDatabases(phases, paths, recover)
   const { runtime, detachIpc } = await phases.run('ipc-install', 'unknown', () => {
-    const { app, notices, secrets, updates, utility } = platform
     const runtime = new MainRuntime({
       paths,
       db,
       settings,
-      secrets,
-      updates,
-      utility,
-      notices,
+      platform,
       window: () => surfaces.main,
-      agentdModule: join(app.folder, 'dist/agentd/index.js'),
+      agentdModule: join(platform.app.folder, 'dist/agentd/index.js'),
       appInfo: () => appInfo(platform, settings),
     })
     return { runtime, detachIpc: installIpc(platform, validateSender, runtime) }

@@ -42,10 +42,10 @@ test('a message sent twice waits once, wherever it was sent', () => {
   expect([clearQueuedTurns(db, 'thread of a'), peekQueuedTurn(db, 'thread of a')]).toEqual([1, undefined])
 })
 
-test('turns of one millisecond stand in the order of their ids', () => {
+test('turns keep their order within one millisecond, and when the clock is set back', () => {
   enqueue('a', 'one', 1, 'y')
-  expect(enqueue('a', 'two', 1, 'x').position).toBe(1)
+  expect(enqueue('a', 'two', 1, 'x').position).toBe(2)
   enqueue('a', 'three', 0, 'z')
-  expect(listQueuedTurns(db, 'thread of a').map(turn => turn.id)).toEqual(['z', 'x', 'y'])
+  expect(listQueuedTurns(db, 'thread of a').map(turn => turn.id)).toEqual(['y', 'x', 'z'])
   expect(listQueuedTurns(db, 'thread of a', 2.7)).toHaveLength(2)
 })

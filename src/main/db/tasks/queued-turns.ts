@@ -1,6 +1,14 @@
 import { now, uuidv7 } from '../../../shared/identifiers.ts'
 import type { MessagePart } from '../../../shared/message-parts.ts'
-import { decodeJsonColumn, encodeJsonColumn, knownEnum, optText, reqInt, reqText } from '../sqlite/columns.ts'
+import {
+  decodeJsonColumn,
+  encodeJsonColumn,
+  knownEnum,
+  optInt,
+  optText,
+  reqInt,
+  reqText,
+} from '../sqlite/columns.ts'
 import { type DbHandle, type Row, transaction } from '../sqlite/handle.ts'
 import { countRows, pageLimit } from '../sqlite/list-query.ts'
 import { insertRow } from '../sqlite/write-row.ts'
@@ -38,9 +46,19 @@ export function enqueueQueuedTurn(db: DbHandle, input: QueuedTurnInput, at = now
     const waiting = db
       .prepare('SELECT * FROM queued_turns WHERE client_message_id = ?')
       .get(input.clientMessageId)
-    const item = waiting ? toQueuedTurn(waiting) : insertQueuedTurn(db, input, at)
+    const item = waiting
+      ? toQueuedTurn(waiting)
+      : insertQueuedTurn(db, input, timeAtEnd(db, input.threadId, at))
     return { item, position: queuePosition(db, item) }
   })
+}
+
+/** Ids of one millisecond sort at random, and the clock may be set back: either would shuffle a queue. */
+function timeAtEnd(db: DbHandle, threadId: string, at: number): number {
+  const newest = db
+    .prepare('SELECT max(created_at) AS at FROM queued_turns WHERE thread_id = ?')
+    .get(threadId)
+  return Math.max(at, (optInt(newest ?? {}, 'at') ?? 0) + 1)
 }
 
 export function insertQueuedTurn(db: DbHandle, input: QueuedTurnInput, at = now()): QueuedTurn {

@@ -9,6 +9,7 @@ export interface ConversationStartInput extends ConversationInput {
   threadId?: string
   threadName?: string | null
   cwd: string
+  attended?: boolean
   userEntityId: string
   agentEntityId: string
   browserProfileId?: string | null
@@ -35,7 +36,7 @@ export function startConversation(
         name: input.threadName,
         projectId: conversation.projectId,
         cwd: input.cwd,
-        attended: true,
+        attended: input.attended ?? true,
         modelAlias: conversation.modelAlias,
         effort: conversation.effort,
       },

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { ConversationSnapshot, ExecutionEvent } from '../../../shared/execution-events.ts'
+import { type ConversationSnapshot, type ExecutionEvent, isDelta } from '../../../shared/execution-events.ts'
 import type { ThreadsService } from '../../../shared/services.ts'
 import { THREAD_KINDS } from '../../../shared/tasks.ts'
 import { Cursor, EffortAlias, Id, MessagePartSchema, ModelAlias } from '../input-schemas.ts'
@@ -74,6 +74,7 @@ export const threadsRouter = router({
       signal,
       attach: emit => services.threads.onItem(threadId, emit),
       initial: async () => [await snapshotOf(services.threads, threadId)],
+      isInSnapshot: isDelta,
     }),
   ),
 })
@@ -87,7 +88,8 @@ function withTier<Input extends ModelChoice>({ modelAlias, ...rest }: Input) {
 
 /** The same first value as a task's messages have, for views of a thread without a task of its own. */
 async function snapshotOf(threads: ThreadsService, threadId: string): Promise<ConversationSnapshot> {
-  const { items } = await threads.items({ threadId, cursor: null, limit: 200 })
   const { conversationId, id, status, turns, usage } = await threads.get({ threadId })
+  // Last: the text that streams until this function returns has to be in them.
+  const { items } = await threads.items({ threadId, cursor: null, limit: 200 })
   return { kind: 'snapshot', conversationId, threadId: id, status, items, turns, usage }
 }

@@ -10,6 +10,8 @@ export interface ApprovalCardsOptions {
   notifier: DesktopNotifier
   /** The task that a thread belongs to. */
   taskOf: (threadId: string) => string | undefined
+  /** Hears when a thread begins to wait for the person, and when its last live card is gone. */
+  onWaiting: (threadId: string, waiting: boolean) => void
 }
 
 /** The cards on screen, live and held, in the order in which they came. */
@@ -34,7 +36,8 @@ export class ApprovalCards implements ApprovalPresenter {
   present(card: PresentedApproval): void {
     this.presentMany([card])
     if (card.held) return
-    const { notifier, taskOf } = this.#options
+    const { notifier, taskOf, onWaiting } = this.#options
+    onWaiting(card.threadId, true)
     notifier.approvalRequested(taskOf(card.threadId), describeAction(card.action))
   }
 
@@ -44,7 +47,12 @@ export class ApprovalCards implements ApprovalPresenter {
   }
 
   dismiss(requestId: string): void {
-    if (this.#cards.delete(requestId)) this.#tell()
+    const threadId = this.#cards.get(requestId)?.threadId
+    if (threadId === undefined) return
+    this.#cards.delete(requestId)
+    this.#tell()
+    const stillWaits = this.all().some(card => card.threadId === threadId && !card.held)
+    if (!stillWaits) this.#options.onWaiting(threadId, false)
   }
 
   #tell(): void {

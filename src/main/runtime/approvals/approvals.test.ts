@@ -8,6 +8,7 @@ import { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import { clearQueuedTurns, type EntityStores, setThreadAttended } from '../../db/index.ts'
 import { appendDaemonAudit } from '../daemon/daemon-audit.ts'
+import { TaskEvents } from '../events/task-events.ts'
 import { Approvals } from './approvals.ts'
 
 const THREAD = 'thread of a'
@@ -29,6 +30,7 @@ function launch() {
       preferences: () => DEFAULT_SETTINGS.notifications,
     }),
     taskOf: threadId => (threadId === THREAD ? 'a' : undefined),
+    events: new TaskEvents(),
     log: () => {},
   })
   const pending = () => approvals.service.pending()

@@ -7,7 +7,8 @@ import { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import { describeAction } from '../../agent/approvals/displayed-action.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import { type DbHandle, enqueueQueuedTurn, getThread, listQueuedTurns } from '../../db/index.ts'
-import { createLogger } from '../../log/index.ts'
+import type { TaskEvents } from '../events/task-events.ts'
+import { log } from '../logging.ts'
 import { ApprovalCards } from './approval-cards.ts'
 
 export interface ApprovalsOptions {
@@ -15,10 +16,9 @@ export interface ApprovalsOptions {
   notifier: DesktopNotifier
   /** The task that a thread belongs to. */
   taskOf: (threadId: string) => string | undefined
+  events: TaskEvents
   log: AgentLog
 }
-
-const log = createLogger('runtime')
 
 /** Ties the approval bridge to the tasks: their threads, their turns and their queues. */
 export class Approvals {
@@ -26,17 +26,24 @@ export class Approvals {
   readonly service: ApprovalsService
   readonly #cards: ApprovalCards
   readonly #db: DbHandle
+  readonly #events: TaskEvents
   readonly #taskOf: ApprovalsOptions['taskOf']
 
-  constructor({ db, notifier, taskOf, log }: ApprovalsOptions) {
+  constructor({ db, notifier, taskOf, events, log }: ApprovalsOptions) {
     this.#db = db
     this.#taskOf = taskOf
-    const cards = new ApprovalCards({ notifier, taskOf })
+    this.#events = events
+    const cards = new ApprovalCards({
+      notifier,
+      taskOf,
+      onWaiting: (threadId, waiting) => events.raise('approvalWaiting', { threadId, waiting }),
+    })
     this.#cards = cards
     this.bridge = new ApprovalBridge({
       db,
       presenter: cards,
       resume: (card, outcome) => this.#resume(card, outcome),
+      onHeld: ({ threadId }) => events.raise('effectHeld', { threadId }),
       log,
     })
     this.service = {
@@ -72,6 +79,12 @@ export class Approvals {
     this.bridge.clearThreadGrants(threadId, requestId => queued.has(requestId))
   }
 
+  /** Takes every card of a thread off the screen, live or held, as refused. */
+  closeCards(threadId: string, reason: string): void {
+    this.bridge.denyThreadPending(threadId, reason)
+    this.bridge.cancelThreadHolds(threadId, reason)
+  }
+
   /** Queues what tells the agent of the answer. It has to ask for the action again: nothing old is ever replayed. */
   #resume({ requestId, threadId, action }: PresentedApproval, outcome: 'approved' | 'declined'): void {
     const conversationId = this.#taskOf(threadId)
@@ -86,6 +99,7 @@ export class Approvals {
         parts: [{ v: 1, type: 'text', text: prompt(describeAction(action)), origin: `approval_${outcome}` }],
         source: 'manager',
       })
+      this.#events.raise('messageQueued', { threadId })
     } catch (error) {
       log.error('approval.resume_failed', error, { threadId })
     }

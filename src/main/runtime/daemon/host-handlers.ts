@@ -7,18 +7,19 @@ import { appendDaemonAudit } from './daemon-audit.ts'
 export interface HostServices {
   db: DbHandle
   approvals: ApprovalBridge
-  requestModel: NonNullable<HostHandlers['model/request']>
+  /** The requests that other parts of the runtime answer. */
+  served: HostHandlers
 }
 
 /** What the daemon may ask of us. Whatever has no owner yet refuses. */
-export const hostHandlers = ({ db, approvals, requestModel }: HostServices): HostHandlers => ({
+export const hostHandlers = ({ db, approvals, served }: HostServices): HostHandlers => ({
   'audit/append': entry => appendDaemonAudit(db, entry),
   'browser/requestTakeover': () => refuse('The task browser is not available yet.'),
   'item/commandExecution/requestApproval': approvals.requestCommandApproval,
   'item/fileChange/requestApproval': approvals.requestFileChangeApproval,
   'item/network/requestApproval': approvals.requestNetworkApproval,
   'item/tool/requestUserInput': () => refuse('Interactive tool input is not enabled.'),
-  'model/request': requestModel,
+  ...served,
 })
 
 function refuse(reason: string): never {

@@ -1,8 +1,7 @@
+import { isWorking } from '../../../shared/threads.ts'
 import type { AgentdClient } from '../../agent/agentd-client.ts'
 import type { UtilityAgentdSupervisor } from '../../agent/agentd-supervisor.ts'
-import { createLogger } from '../../log/index.ts'
-
-const log = createLogger('runtime')
+import { log } from '../logging.ts'
 
 /**
  * Has a daemon that has just started end the turns that were cut short. It is asked which they are: what ended the
@@ -33,7 +32,7 @@ export async function resumeThreads(
 async function isBusy(client: AgentdClient, threadId: string): Promise<boolean> {
   try {
     const { thread } = await client.request('thread/read', { threadId })
-    return thread.status === 'running' || thread.status === 'interrupting'
+    return isWorking(thread.status)
   } catch {
     // A thread that the daemon does not know has no turn.
     return false

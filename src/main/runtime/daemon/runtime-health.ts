@@ -18,6 +18,15 @@ export class RuntimeHealthState {
     for (const listener of [...this.#listeners]) listener(this.#current)
   }
 
+  nextChange(): Promise<void> {
+    return new Promise(resolve => {
+      const unsubscribe = this.onChange(() => {
+        unsubscribe()
+        resolve()
+      })
+    })
+  }
+
   onChange(listener: Listener): () => void {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)

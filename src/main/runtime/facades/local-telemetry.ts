@@ -1,8 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Telemetry } from '../../ipc/procedure-context.ts'
-import { createLogger } from '../../log/index.ts'
-
-const log = createLogger('runtime')
+import { log } from '../logging.ts'
 
 /** Counts what happens, in the local log only. The detail is one text, so that all of it is cleaned. */
 export const localTelemetry: Telemetry = {

@@ -1,39 +1,44 @@
-import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
-import type { AgentdClient, AgentLog } from '../../agent/agentd-client.ts'
+import type { AgentdClient } from '../../agent/agentd-client.ts'
 import { AnthropicClient } from '../../agent/model/anthropic-client.ts'
 import type { CredentialProvider } from '../../agent/model/credentials.ts'
-import { ModelProxy, type UsageUpdate } from '../../agent/model/model-proxy.ts'
+import { ModelProxy, type ModelProxyOptions, type UsageUpdate } from '../../agent/model/model-proxy.ts'
 import { UsageLedger } from '../../agent/model/usage-ledger.ts'
-import { addThreadUsage, type DbHandle, recordUsageEvent } from '../../db/index.ts'
-import { createLogger } from '../../log/index.ts'
+import { addThreadUsage, type DbHandle, getThread, recordUsageEvent } from '../../db/index.ts'
+import type { ExecutionStreams } from '../events/execution-streams.ts'
+import type { TaskEvents } from '../events/task-events.ts'
+import { attempt, logTo } from '../logging.ts'
+import { usageForThread } from '../tasks/thread-records.ts'
 
-export interface ModelAccessOptions {
+export interface ModelAccessOptions
+  extends Pick<ModelProxyOptions, 'resolveBody' | 'missionBudget' | 'onMissionSpendRefused'> {
   db: DbHandle
   credentials: CredentialProvider
   /** Takes the answers to the daemon. */
   notifier: Pick<AgentdClient, 'notifyServer'>
+  streams: ExecutionStreams
+  events: TaskEvents
   env: NodeJS.ProcessEnv
-  logTo: (event: string) => AgentLog
 }
-
-const log = createLogger('runtime')
 
 /** Ties the model to the tasks: their threads are charged for it, and their turns end it. */
 export class ModelAccess {
   readonly client: AnthropicClient
   readonly proxy: ModelProxy
-  readonly #db: DbHandle
+  readonly #options: ModelAccessOptions
   readonly #usage = new UsageLedger()
 
-  constructor({ db, credentials, notifier, env, logTo }: ModelAccessOptions) {
-    this.#db = db
+  constructor(options: ModelAccessOptions) {
+    this.#options = options
+    const { credentials, notifier, env, resolveBody, missionBudget, onMissionSpendRefused } = options
     this.client = new AnthropicClient({ credentials, log: logTo('model.event'), ...limitsIn(env) })
     this.proxy = new ModelProxy({
       client: this.client,
       usage: this.#usage,
       notifier,
       log: logTo('model.proxy'),
-      resolveBody: refuseArtifacts,
+      resolveBody,
+      missionBudget,
+      onMissionSpendRefused,
       onUsage: update => this.#charge(update),
     })
   }
@@ -44,14 +49,23 @@ export class ModelAccess {
     this.#usage.forgetTurn(turnId)
   }
 
-  /** The answer is there and paid for, so it does not fail for want of a record. */
+  forgetThread(threadId: string): void {
+    this.proxy.cancelThread(threadId)
+    this.#usage.forgetThread(threadId)
+  }
+
+  /** The answer is there and paid for, so neither it nor another record fails for want of one record. */
   #charge({ threadId, turnId, model, usage, microUsd, source }: UsageUpdate): void {
-    try {
-      addThreadUsage(this.#db, threadId, { ...usage, costMicroUsd: microUsd })
-      recordUsageEvent(this.#db, { at: Date.now(), threadId, turnId, model, ...usage, microUsd, source })
-    } catch (error) {
-      log.warn('usage.record_failed', { message: String(error) })
-    }
+    const { db, streams, events } = this.#options
+    attempt('usage.total_failed', () => addThreadUsage(db, threadId, { ...usage, costMicroUsd: microUsd }))
+    attempt('usage.record_failed', () =>
+      recordUsageEvent(db, { at: Date.now(), threadId, turnId, model, ...usage, microUsd, source }),
+    )
+    events.raise('usageCharged', { threadId, microUsd })
+    const row = attempt('usage.read_failed', () => getThread(db, threadId))
+    if (!row) return
+    const totals = { usage: usageForThread(row), costMicroUsd: row.totalCostMicroUsd }
+    streams.emit(threadId, { kind: 'usage', threadId, ...totals })
   }
 }
 
@@ -63,12 +77,4 @@ function limitsIn({
     ...(Number(timeout) > 0 && { requestTimeoutMs: Number(timeout) }),
     ...(/^\d+$/.test(retries) && { maxRetries: Number(retries) }),
   }
-}
-
-/** Nothing can yet put a file's content in its marker's place, and the provider would not say what it misses. */
-async function refuseArtifacts(body: unknown): Promise<unknown> {
-  if (JSON.stringify(body).includes('"type":"ostrel_artifact"')) {
-    throw new RpcCallError(RpcError.PolicyDenied, 'Files cannot be shown to the model yet.')
-  }
-  return body
 }

@@ -1,0 +1,147 @@
+import { BRAND } from '../../../shared/brand.ts'
+import type { DaemonNotifications } from '../../../shared/daemon-methods.ts'
+import type { ThreadItem } from '../../../shared/thread-items.ts'
+import { isWorking, type ThreadStatus } from '../../../shared/threads.ts'
+import type { CrashReport } from '../../agent/agentd-supervisor.ts'
+import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
+import {
+  type DbHandle,
+  deleteMessagesForTurns,
+  getConversation,
+  getThread,
+  markTurnCompleted,
+  touchThread,
+} from '../../db/index.ts'
+import type { Approvals } from '../approvals/approvals.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { attempt } from '../logging.ts'
+import type { ModelAccess } from '../model/model-access.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { displayTurn, endingCopy } from './display-turn.ts'
+import type { ExecutionStreams } from './execution-streams.ts'
+import { persistItem } from './stored-messages.ts'
+import type { TaskEvents } from './task-events.ts'
+
+export interface NotificationOptions {
+  db: DbHandle
+  link: DaemonLink
+  threads: ThreadRegistry
+  streams: ExecutionStreams
+  events: TaskEvents
+  approvals: Approvals
+  model: ModelAccess
+  notifier: DesktopNotifier
+}
+
+/**
+ * Turns what the daemon reports, and its death, into our own state, stored messages and events. State comes first
+ * and the event last, but a write that fails never holds an event back: a task would look busy for ever.
+ */
+export function bindNotifications(options: NotificationOptions): void {
+  const { db, link, threads, streams, events, approvals, model, notifier } = options
+  const { client } = link
+
+  client.on('thread/status/changed', ({ threadId, status }) => setStatus(threadId, status))
+  client.on('thread/tokenUsage/updated', ({ threadId, usage }) => {
+    const row = getThread(db, threadId)
+    streams.emit(threadId, {
+      kind: 'usage',
+      threadId,
+      usage,
+      ...(row && { costMicroUsd: row.totalCostMicroUsd }),
+    })
+  })
+  client.on('thread/rewound', ({ threadId, ...removed }) => {
+    attempt('message.rewind_failed', () => deleteMessagesForTurns(db, threadId, removed.removedTurnIds))
+    streams.emit(threadId, { kind: 'rewound', ...removed })
+    setStatus(threadId, 'idle')
+  })
+
+  client.on('turn/started', ({ threadId, turn }) => {
+    threads.setLastError(threadId, null)
+    events.raise('turnStarted', { threadId, turn })
+    streams.emit(threadId, { kind: 'turnStarted', turn })
+  })
+  client.on('turn/error', onTurnError)
+  client.on('turn/completed', onTurnCompleted)
+
+  client.on('item/started', ({ threadId, item }) => {
+    if (item.type === 'userMessage') store(threadId, item)
+    streams.emit(threadId, { kind: 'itemStarted', item })
+  })
+  client.on('item/completed', ({ threadId, item }) => {
+    store(threadId, item)
+    if (item.type === 'missionCheckpoint') events.raise('checkpointReported', { threadId, item })
+    streams.emit(threadId, { kind: 'itemCompleted', item })
+  })
+  client.on('item/agentMessage/delta', ({ threadId, itemId, text }) =>
+    streams.emit(threadId, { kind: 'agentMessageDelta', itemId, text }),
+  )
+  client.on('item/reasoning/summaryTextDelta', ({ threadId, itemId, text }) =>
+    streams.emit(threadId, { kind: 'reasoningDelta', itemId, text }),
+  )
+  client.on('item/commandExecution/outputDelta', ({ threadId, itemId, stream, chunk }) =>
+    streams.emit(threadId, { kind: 'commandOutputDelta', itemId, stream, chunk }),
+  )
+  client.on('item/fileChange/patchUpdated', ({ threadId, itemId, patchPreview }) =>
+    streams.emit(threadId, { kind: 'fileChangePatchUpdated', itemId, patchPreview }),
+  )
+
+  link.onCrash(onCrash)
+
+  function setStatus(threadId: string, status: ThreadStatus): void {
+    threads.setStatus(threadId, status)
+    events.raise('statusChanged', { threadId, status })
+    streams.emit(threadId, { kind: 'threadStatus', threadId, status })
+  }
+
+  function store(threadId: string, item: ThreadItem): void {
+    const conversationId = threads.taskOf(threadId)
+    if (conversationId) persistItem(db, conversationId, threadId, item)
+  }
+
+  function onTurnError(failure: DaemonNotifications['turn/error']): void {
+    const { threadId, turnId, status, code, cause, willRetry } = failure
+    const ending = { error: failure.message, errorStatus: status, errorCode: code, endCause: cause }
+    const { message, action: errorAction } = endingCopy(ending)
+    threads.setLastError(threadId, cause ? null : message)
+    streams.emit(threadId, {
+      kind: 'turnError',
+      turnId,
+      message,
+      errorAction,
+      willRetry,
+      ...(cause && { cause }),
+    })
+  }
+
+  function onTurnCompleted({ threadId, turn }: DaemonNotifications['turn/completed']): void {
+    const conversationId = threads.taskOf(threadId)
+    model.endTurn(turn.id)
+    attempt('approval.end_turn_failed', () => approvals.endTurn(turn), { threadId })
+    attempt('turn.record_failed', () => {
+      if (conversationId) markTurnCompleted(db, conversationId, turn.completedAt)
+      touchThread(db, threadId)
+    })
+    streams.emit(threadId, { kind: 'turnCompleted', turn: displayTurn(turn) })
+    if (!conversationId || link.isStopping) return
+    events.raise('turnEnded', { conversationId, threadId, turn })
+    notifier.turnCompleted(conversationId, getConversation(db, conversationId)?.title ?? 'Your task is done.')
+  }
+
+  function onCrash({ interrupted, willRestart }: CrashReport): void {
+    const message = willRestart
+      ? 'The execution runtime restarted. This thread is safe to continue.'
+      : `The execution runtime stopped. Restart ${BRAND.name} to continue.`
+    for (const { threadId, turnId } of interrupted) {
+      model.proxy.cancelThread(threadId)
+      approvals.bridge.holdThreadPending(threadId, 'crash')
+      threads.setLastError(threadId, message)
+      streams.emit(threadId, { kind: 'turnError', turnId, message, willRetry: false })
+      setStatus(threadId, 'error')
+    }
+    // The daemon tells a status and a turn's start or end one after the other, and may have died in between.
+    for (const threadId of threads.ids())
+      if (isWorking(threads.statusOf(threadId))) setStatus(threadId, 'idle')
+  }
+}

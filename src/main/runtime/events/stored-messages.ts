@@ -1,0 +1,64 @@
+/** The database's copy of what was said in a task. It feeds lists, search and export, and stands in for the daemon. */
+
+import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../../shared/identifiers.ts'
+import { type MessagePart, messageText } from '../../../shared/message-parts.ts'
+import type { AgentMessageItem, ThreadItem } from '../../../shared/thread-items.ts'
+import type { TurnRecord } from '../../../shared/threads.ts'
+import { EMPTY_USAGE } from '../../../shared/usage.ts'
+import {
+  appendMessage,
+  type DbHandle,
+  getMessage,
+  listMessages,
+  type MessageRecord,
+  markUserMessage,
+} from '../../db/index.ts'
+import { attempt } from '../logging.ts'
+
+/** Stores a message once, under its item's id. It never fails: the daemon's log holds the message too. */
+export function persistItem(db: DbHandle, conversationId: string, threadId: string, item: ThreadItem): void {
+  if (item.type !== 'userMessage' && item.type !== 'agentMessage') return
+  const { id, turnId, createdAt } = item
+  const store = () => {
+    if (getMessage(db, id)) return
+    const said =
+      item.type === 'userMessage'
+        ? { authorId: LOCAL_USER_ID, parts: item.parts }
+        : { authorId: LOCAL_AGENT_ID, parts: partsOf(item) }
+    appendMessage(db, { id, conversationId, threadId, turnId, ...said }, createdAt)
+    if (item.type === 'userMessage') markUserMessage(db, threadId, createdAt)
+  }
+  attempt('message.store_failed', store, { threadId, itemId: id })
+}
+
+const partsOf = ({ text, citations = [] }: AgentMessageItem): MessagePart[] => [
+  { v: 1, type: 'text', text },
+  ...citations.map(citation => ({ v: 1, type: 'citation', citation }) as const),
+]
+
+export const messagesAsItems = (db: DbHandle, conversationId: string): ThreadItem[] =>
+  listMessages(db, conversationId, { limit: 1000 }).map(toItem)
+
+function toItem({ id, turnId, authorId, parts, createdAt }: MessageRecord): ThreadItem {
+  const item = { id, turnId: turnId ?? `persisted:${id}`, createdAt }
+  if (authorId === LOCAL_USER_ID) return { ...item, type: 'userMessage', parts }
+  const citations = parts.flatMap(part => (part.type === 'citation' ? part.citation : []))
+  return { ...item, type: 'agentMessage', phase: 'final', text: messageText(parts), citations }
+}
+
+/** The turns that stored messages imply. How they ended is not stored, so all count as completed. */
+export function syntheticTurns(items: readonly ThreadItem[], threadId: string): TurnRecord[] {
+  const turns = new Map<string, TurnRecord>()
+  for (const { turnId: id, createdAt } of items) {
+    const { startedAt = createdAt, completedAt = createdAt } = turns.get(id) ?? {}
+    turns.set(id, {
+      id,
+      threadId,
+      status: 'completed',
+      startedAt: Math.min(startedAt, createdAt),
+      completedAt: Math.max(completedAt, createdAt),
+      usage: EMPTY_USAGE,
+    })
+  }
+  return [...turns.values()]
+}

@@ -1,0 +1,45 @@
+import type { Unsubscribe } from '../../../shared/services.ts'
+import type { MissionCheckpointItem } from '../../../shared/thread-items.ts'
+import type { ThreadStatus, TurnRecord } from '../../../shared/threads.ts'
+import { ListenerMap } from './listener-map.ts'
+
+type OfThread = { threadId: string }
+type OfTask = OfThread & { conversationId: string }
+
+export interface TaskEventMap {
+  statusChanged: OfThread & { status: ThreadStatus }
+  turnStarted: OfThread & { turn: TurnRecord }
+  checkpointReported: OfThread & { item: MissionCheckpointItem }
+  /**
+   * Comes after the turn's approval cards are settled. Not raised for a turn that quitting cut short: whatever it
+   * belongs to goes on at the next start.
+   */
+  turnEnded: OfTask & { turn: TurnRecord }
+  /** An answer of the model was paid for. */
+  usageCharged: OfThread & { microUsd: number }
+  /** The thread begins to wait for the person's answer to a live card, or its last live card is gone. */
+  approvalWaiting: OfThread & { waiting: boolean }
+  /** An action was stored for the person to answer later. */
+  effectHeld: OfThread
+  /** Somebody has put a message straight into the thread's queue. */
+  messageQueued: OfThread
+  /** The task is stopped, or about to be deleted: whatever works for it is to end. Its rows are still there. */
+  taskStopped: OfTask
+}
+
+/**
+ * What happens to tasks, for the parts of the main process that keep books of their own on them. The interface has
+ * its own stream: see `ExecutionStreams`.
+ */
+export class TaskEvents {
+  readonly #listeners = new ListenerMap<never>()
+
+  on<K extends keyof TaskEventMap>(name: K, listener: (event: TaskEventMap[K]) => void): Unsubscribe {
+    return this.#listeners.add(name, listener)
+  }
+
+  raise<K extends keyof TaskEventMap>(name: K, event: TaskEventMap[K]): void {
+    // `on` keeps each name's listeners to that name's event; the map's type cannot say so.
+    this.#listeners.call(name, event as never)
+  }
+}

@@ -1,0 +1,95 @@
+import type { ConversationSnapshot } from '../../../shared/execution-events.ts'
+import type { ThreadDetail } from '../../../shared/tasks.ts'
+import type { ThreadItem } from '../../../shared/thread-items.ts'
+import { type DisplayTurn, type ExecutionThread, isWorking } from '../../../shared/threads.ts'
+import { EMPTY_USAGE } from '../../../shared/usage.ts'
+import { type DbHandle, pruneMessagesOutsideTurns, threadForConversation } from '../../db/index.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { attempt } from '../logging.ts'
+import { requireThread, toSharedThread, toThreadSummary, usageForThread } from '../tasks/thread-records.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { displayTurn } from './display-turn.ts'
+import { messagesAsItems, syntheticTurns } from './stored-messages.ts'
+
+/** How many of the newest items and turns a screen gets. */
+const NEWEST = 500
+
+export interface TranscriptsOptions {
+  db: DbHandle
+  link: DaemonLink
+  threads: ThreadRegistry
+}
+
+/**
+ * Reads what has happened in a thread. The daemon knows best; whenever it cannot answer, for whatever reason, the
+ * stored messages take its place, so that a task stays readable.
+ */
+export class Transcripts {
+  readonly #options: TranscriptsOptions
+
+  constructor(options: TranscriptsOptions) {
+    this.#options = options
+  }
+
+  items(threadId: string, limit: number): Promise<ThreadItem[]> {
+    return this.#options.link.request('thread/items/list', { threadId, limit }).then(
+      ({ items }) => items,
+      () => this.#storedItems(threadId),
+    )
+  }
+
+  async snapshot(conversationId: string): Promise<ConversationSnapshot> {
+    const { db, threads } = this.#options
+    const row = threadForConversation(db, conversationId)
+    const task = { kind: 'snapshot', conversationId } as const
+    if (!row) return { ...task, threadId: null, status: 'idle', items: [], turns: [], usage: EMPTY_USAGE }
+    const threadId = row.id
+    const content = await this.#daemonSnapshot(threadId).catch(() => {
+      const items = this.#storedItems(threadId)
+      const turns = syntheticTurns(items, threadId)
+      return { status: threads.statusOf(threadId), items, turns, usage: usageForThread(row) }
+    })
+    return { ...task, threadId, ...content }
+  }
+
+  async threadDetail(threadId: string): Promise<ThreadDetail> {
+    const { db, threads } = this.#options
+    const row = requireThread(db, threadId)
+    const { thread, turns } = await this.#daemonDetail(threadId).catch(() => ({
+      thread: toSharedThread(row, threads),
+      turns: syntheticTurns(this.#storedItems(threadId), threadId),
+    }))
+    const summary = toThreadSummary(row, threads)
+    return { ...summary, status: thread.status, thread, cwd: row.cwd, developerInstructions: null, turns }
+  }
+
+  async #daemonSnapshot(threadId: string) {
+    const { db, link, threads } = this.#options
+    const limits = { itemLimit: NEWEST, turnLimit: NEWEST }
+    const { thread, items, turns, totalTurns } = await link.request('thread/snapshot', {
+      threadId,
+      ...limits,
+    })
+    const isAtRest = thread.status === 'idle' && !isWorking(threads.statusOf(threadId))
+    // No turns at all is what a damaged log looks like, and the stored messages are then the only good copy.
+    if (isAtRest && turns.length === totalTurns && totalTurns > 0 && !db.readOnly) {
+      const turnIds = turns.map(({ id }) => id)
+      attempt('message.prune_failed', () => pruneMessagesOutsideTurns(db, threadId, turnIds), { threadId })
+    }
+    return { status: thread.status, items, turns: turns.map(displayTurn), usage: thread.usage }
+  }
+
+  async #daemonDetail(threadId: string): Promise<{ thread: ExecutionThread; turns: DisplayTurn[] }> {
+    const { link } = this.#options
+    const [{ thread }, { turns }] = await Promise.all([
+      link.request('thread/read', { threadId }),
+      link.request('thread/turns/list', { threadId, limit: NEWEST }),
+    ])
+    return { thread, turns: turns.map(displayTurn) }
+  }
+
+  #storedItems(threadId: string): ThreadItem[] {
+    const conversationId = this.#options.threads.taskOf(threadId)
+    return conversationId ? messagesAsItems(this.#options.db, conversationId) : []
+  }
+}

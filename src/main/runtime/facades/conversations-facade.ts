@@ -1,0 +1,58 @@
+import type { ConversationsService } from '../../../shared/services.ts'
+import {
+  conversationThreadIds,
+  listConversations,
+  searchConversations,
+  setConversationArchived,
+  setConversationTitle,
+} from '../../db/index.ts'
+import type { ExecutionStreams } from '../events/execution-streams.ts'
+import type { Transcripts } from '../events/transcripts.ts'
+import { assertWritable } from '../refusals.ts'
+import {
+  requireConversation,
+  type SummarySources,
+  toConversationSummary,
+} from '../tasks/conversation-summary.ts'
+import { createTask, type TaskCreation } from '../tasks/create-task.ts'
+import { removeTask, type TaskRemoval } from '../tasks/remove-task.ts'
+import { pageOf, updatedBefore } from './paging.ts'
+
+export interface ConversationsFacadeOptions extends SummarySources, TaskCreation, TaskRemoval {
+  transcripts: Transcripts
+  streams: ExecutionStreams
+}
+
+/** Tasks, as the interface lists, makes and deletes them. */
+export function conversationsFacade(options: ConversationsFacadeOptions): ConversationsService {
+  const { db, approvals, transcripts, streams } = options
+  const get = async (id: string) => toConversationSummary(requireConversation(db, id), options)
+  return {
+    async list({ cursor, ...filter }) {
+      const tasks = listConversations(db, { ...filter, updatedBefore: updatedBefore(cursor) })
+      return pageOf(tasks, filter.limit, task => toConversationSummary(task, options))
+    },
+    search: async ({ query, state, limit }) => searchConversations(db, query, state, limit),
+    get,
+    async create(input) {
+      await createTask(input, options)
+      return get(input.id)
+    },
+    async rename({ conversationId, title }) {
+      assertWritable(db)
+      setConversationTitle(db, conversationId, title)
+      return get(conversationId)
+    },
+    async archive({ conversationId, archived }) {
+      assertWritable(db)
+      setConversationArchived(db, conversationId, archived)
+      for (const threadId of archived ? conversationThreadIds(db, conversationId) : [])
+        approvals.bridge.cancelThreadHolds(threadId, 'This task was archived.')
+      return get(conversationId)
+    },
+    exportMarkdown: async () => ({ exported: false }),
+    remove: async ({ conversationId }) => ({ filesRemoved: await removeTask(conversationId, options) }),
+    snapshot: conversationId => transcripts.snapshot(conversationId),
+    onExecutionEvent: (conversationId, listener) => streams.onConversation(conversationId, listener),
+  }
+}

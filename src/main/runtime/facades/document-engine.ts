@@ -1,0 +1,40 @@
+import type { DocumentEngineStatus } from '../../../shared/application.ts'
+
+/** The person may install the programs while we run. */
+const DOCUMENT_ENGINE_TTL_MS = 60_000
+
+/** A probe that has not run, or has failed, is no proof that anything is missing. */
+const PRESUMED: DocumentEngineStatus = { available: true, missing: [] }
+
+/** Whether the programs that render office files are installed, as last probed. */
+export class DocumentEngine {
+  readonly #probe: () => Promise<DocumentEngineStatus>
+  #cached: { status: DocumentEngineStatus; probedAt: number } | undefined
+  #probing: Promise<DocumentEngineStatus> | undefined
+
+  constructor(probe: () => Promise<DocumentEngineStatus>) {
+    this.#probe = probe
+  }
+
+  /** Never fails. Callers that come together share one probe. */
+  async status(): Promise<DocumentEngineStatus> {
+    if (this.#cached && Date.now() - this.#cached.probedAt < DOCUMENT_ENGINE_TTL_MS)
+      return this.#cached.status
+    this.#probing ??= this.#probeNow().finally(() => {
+      this.#probing = undefined
+    })
+    return this.#probing
+  }
+
+  /** For those who cannot wait: the last answer, however old. A stale one is refreshed for the next caller. */
+  snapshot(): DocumentEngineStatus {
+    void this.status()
+    return this.#cached?.status ?? PRESUMED
+  }
+
+  async #probeNow(): Promise<DocumentEngineStatus> {
+    const status = await this.#probe().catch(() => undefined)
+    if (status) this.#cached = { status, probedAt: Date.now() }
+    return status ?? PRESUMED
+  }
+}

@@ -1,0 +1,54 @@
+import { basename } from 'node:path'
+import type { Dialogs } from '../../../platform/contract.ts'
+import type { AppInfo, RuntimeName, RuntimeStatus } from '../../../shared/application.ts'
+import type { SystemService } from '../../../shared/services.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { resolveWorkspace } from '../tasks/workspace-folder.ts'
+import type { DocumentEngine } from './document-engine.ts'
+
+export interface SystemFacadeOptions {
+  appInfo: () => AppInfo
+  link: DaemonLink
+  documentEngine: DocumentEngine
+  dialogs: Dialogs
+  devFixtures: boolean
+}
+
+/** The application itself, and whether the programs behind it answer. */
+export function systemFacade(options: SystemFacadeOptions): SystemService {
+  const { appInfo, link, documentEngine, dialogs, devFixtures } = options
+
+  /** Only the daemon is a runtime of ours, and it comes with the application: nothing is ever downloaded. */
+  function statusOf(name: RuntimeName, whileDown: string): RuntimeStatus {
+    const { packaged } = appInfo()
+    const version = name === 'agentd' ? link.client.handshake?.protocolVersion : undefined
+    return {
+      name,
+      state: version ? 'ready' : 'absent',
+      version: version ?? null,
+      bytes: 0,
+      verified: { sha256: false, codesign: packaged, spctl: packaged },
+      message: name === 'agentd' && !version ? whileDown : null,
+    }
+  }
+
+  return {
+    info: async () => appInfo(),
+    serviceNotice: async () => null,
+    async chooseWorkspace() {
+      const chosen =
+        (devFixtures && process.env.ORVO_E2E_WORKSPACE) ||
+        (await dialogs.chooseFolder({ title: 'Choose a workspace', button: 'Use this folder' }))
+      if (!chosen) return null
+      const path = await resolveWorkspace(chosen)
+      return { path, name: basename(path) || path }
+    },
+    ensureRuntime: async name => statusOf(name, 'The runtime is reconnecting.'),
+    runtimeStatuses: async () => [statusOf('agentd', 'The runtime is not connected.')],
+    onRuntimeProgress: () => () => {},
+    documentEngine: () => documentEngine.status(),
+    runtimeHealth: async () => link.health.current,
+    retryRuntime: () => link.retry(),
+    onRuntimeHealth: listener => link.health.onChange(listener),
+  }
+}

@@ -1,0 +1,86 @@
+import type { ThreadsService } from '../../../shared/services.ts'
+import type { QueuedMessage } from '../../../shared/tasks.ts'
+import {
+  type DbHandle,
+  listQueuedTurns,
+  listThreads,
+  type QueuedTurn,
+  setThreadAttended,
+} from '../../db/index.ts'
+import type { Approvals } from '../approvals/approvals.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import type { ExecutionStreams } from '../events/execution-streams.ts'
+import type { Transcripts } from '../events/transcripts.ts'
+import { assertWritable } from '../refusals.ts'
+import type { MessageSender } from '../sending/message-sender.ts'
+import { requireThread, toThreadSummary } from '../tasks/thread-records.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { pageOf, updatedBefore } from './paging.ts'
+
+export interface ThreadsFacadeOptions {
+  db: DbHandle
+  link: DaemonLink
+  threads: ThreadRegistry
+  approvals: Approvals
+  sender: MessageSender
+  transcripts: Transcripts
+  streams: ExecutionStreams
+}
+
+/** The work inside a task: its messages, its queue and its turns. */
+export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
+  const { db, link, threads, approvals, sender, transcripts, streams } = options
+  return {
+    async list({ cursor, ...filter }) {
+      const rows = listThreads(db, { ...filter, updatedBefore: updatedBefore(cursor) })
+      return pageOf(rows, filter.limit, row => toThreadSummary(row, threads))
+    },
+    get: ({ threadId }) => transcripts.threadDetail(threadId),
+    items: async ({ threadId, limit }) => ({
+      items: await transcripts.items(threadId, limit),
+      nextCursor: null,
+    }),
+    queue: async ({ threadId, limit }) => ({
+      items: listQueuedTurns(db, threadId, limit).map(toQueuedMessage),
+    }),
+    async updateSettings({ threadId, ...wished }) {
+      const stored = toThreadSummary(requireThread(db, threadId), threads)
+      const { tier = stored.tier, effort = stored.effort, developerInstructions } = wished
+      if (tier !== stored.tier || effort !== stored.effort || developerInstructions !== undefined)
+        throw new Error(
+          'The model and instructions are fixed for this task. Start a new task to change them.',
+        )
+      await link.request('thread/settings/update', { threadId, tier, effort })
+      approvals.syncThread(threadId)
+      return transcripts.threadDetail(threadId)
+    },
+    async setAttended({ threadId, attended }) {
+      assertWritable(db)
+      setThreadAttended(db, threadId, attended)
+      // Before the daemon is asked: trust for a whole task ends with the stored flag, whatever the daemon answers.
+      approvals.syncThread(threadId)
+      await link.request('thread/settings/update', { threadId, attended })
+      return transcripts.threadDetail(threadId)
+    },
+    send: message => sender.send(message),
+    interrupt: ({ conversationId }) => sender.interrupt(conversationId),
+    undoChange: change => link.request('fileChange/undo', change),
+    onItem: (threadId, listener) => streams.onThread(threadId, listener),
+  }
+}
+
+const toQueuedMessage = ({
+  id,
+  conversationId,
+  threadId,
+  parts,
+  source,
+  createdAt,
+}: QueuedTurn): QueuedMessage => ({
+  id,
+  conversationId,
+  threadId,
+  parts,
+  source,
+  createdAt,
+})

@@ -1,0 +1,15 @@
+import { TRPCError } from '@trpc/server'
+import { BRAND } from '../../shared/brand.ts'
+import type { DbHandle } from '../db/index.ts'
+import type { ThreadRegistry } from './tasks/thread-registry.ts'
+
+/** A refusal whose sentence reaches the person. Any failure without a code reaches them as the general sentence. */
+export const conflict = (message: string): TRPCError => new TRPCError({ code: 'CONFLICT', message })
+
+export function assertWritable(db: DbHandle): void {
+  if (db.readOnly) throw conflict(`${BRAND.name} opened your data read-only, so nothing can be changed.`)
+}
+
+export function assertNothingRunning(threads: Pick<ThreadRegistry, 'isAnyBusy'>, remedy: string): void {
+  if (threads.isAnyBusy) throw conflict(`A task is running. ${remedy}`)
+}

@@ -1,0 +1,141 @@
+import { errMessage } from '../../../shared/err-message.ts'
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
+import type { OutgoingMessage } from '../../../shared/services.ts'
+import type { SendReceipt } from '../../../shared/tasks.ts'
+import {
+  clearQueuedTurns,
+  countQueuedTurns,
+  type DbHandle,
+  deleteQueuedTurn,
+  enqueueQueuedTurn,
+  type QueuedTurn,
+  type ThreadRecord,
+  threadForConversation,
+} from '../../db/index.ts'
+import type { Approvals } from '../approvals/approvals.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import type { TaskEvents } from '../events/task-events.ts'
+import { attempt, log } from '../logging.ts'
+import type { ModelAccess } from '../model/model-access.ts'
+import { assertWritable, conflict } from '../refusals.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { ArrivalOrder } from './arrival-order.ts'
+import { QueueDrainer } from './queue-drainer.ts'
+import { TurnStarter } from './turn-starter.ts'
+
+export interface MessageSenderOptions {
+  db: DbHandle
+  link: DaemonLink
+  threads: ThreadRegistry
+  events: TaskEvents
+  approvals: Approvals
+  model: ModelAccess
+  /** Throws for a working folder in which no turn may start. */
+  checkWorkspace: (cwd: string) => Promise<void>
+  /** Throws when a message names a file that is not the task's own, or too much. */
+  checkAttachments: (conversationId: string, parts: MessagePart[]) => Promise<void>
+}
+
+/** The way in for every message: it starts a turn, joins the running one, or waits in the thread's durable queue. */
+export class MessageSender {
+  readonly #options: MessageSenderOptions
+  readonly #order = new ArrivalOrder()
+  readonly #starter: TurnStarter
+  readonly #drainer: QueueDrainer
+
+  constructor(options: MessageSenderOptions) {
+    this.#options = options
+    this.#starter = new TurnStarter(options)
+    this.#drainer = new QueueDrainer({ ...options, starter: this.#starter })
+  }
+
+  send(message: OutgoingMessage): Promise<SendReceipt> {
+    const { db, threads } = this.#options
+    return this.#order.run(
+      message.conversationId,
+      () => this.#check(message),
+      thread => {
+        const isFree = !threads.isBusy(thread.id) && countQueuedTurns(db, thread.id) === 0
+        return isFree ? this.#start(thread, message) : this.#queue(thread.id, message)
+      },
+    )
+  }
+
+  /** Stops a task: its queue, its cards and its turn. A message sent before it is stopped too. */
+  interrupt(conversationId: string): Promise<{ quiescedInMs: number }> {
+    const { db, link, events, approvals, model } = this.#options
+    return this.#order.run(
+      conversationId,
+      () => link.ready(),
+      async () => {
+        const threadId = threadForConversation(db, conversationId)?.id
+        if (!threadId) return { quiescedInMs: 0 }
+        // A write that fails must not keep the agent at work.
+        attempt('queue.clear_failed', () => clearQueuedTurns(db, threadId), { threadId })
+        model.proxy.cancelThread(threadId)
+        attempt('approval.close_failed', () => approvals.closeCards(threadId, 'The task was stopped.'), {
+          threadId,
+        })
+        events.raise('taskStopped', { conversationId, threadId })
+        return link.client.request('turn/interrupt', { threadId })
+      },
+    )
+  }
+
+  async #check({ conversationId, parts }: OutgoingMessage): Promise<ThreadRecord> {
+    const { db, link, checkWorkspace, checkAttachments } = this.#options
+    assertWritable(db)
+    await link.ready()
+    const thread = threadForConversation(db, conversationId)
+    if (!thread) throw new Error('This task has no execution thread.')
+    await checkWorkspace(thread.cwd)
+    await checkAttachments(conversationId, parts)
+    return thread
+  }
+
+  async #start(thread: ThreadRecord, message: OutgoingMessage): Promise<SendReceipt> {
+    try {
+      const turn = await this.#starter.start(thread, message)
+      return { kind: 'started', turnId: turn.id, threadId: thread.id }
+    } catch (error) {
+      const isStale = error instanceof RpcCallError && error.code === RpcError.InvalidParams
+      if (!(message.replaceFromTurnId && isStale)) throw error
+      throw conflict(
+        'That retry target is no longer the latest turn. Review the current task before retrying.',
+      )
+    } finally {
+      // No turn runs whose end would start what was queued meanwhile.
+      if (!this.#options.threads.isBusy(thread.id)) this.#drainer.schedule(thread.id)
+    }
+  }
+
+  async #queue(threadId: string, message: OutgoingMessage): Promise<SendReceipt> {
+    const { db, threads } = this.#options
+    if (message.replaceFromTurnId) throw conflict('Wait for the current turn to finish before retrying.')
+    const isNext = countQueuedTurns(db, threadId) === 0
+    // Also a message that is steered is queued first, so that it outlives a kill meanwhile.
+    const { item, position } = enqueueQueuedTurn(db, { ...message, threadId })
+    if (!threads.isBusy(threadId)) this.#drainer.schedule(threadId)
+    const turnId = isNext && item.source === 'human' && (await this.#steer(item))
+    return turnId
+      ? { kind: 'steered', turnId, threadId }
+      : { kind: 'queued', queueId: item.id, position, threadId }
+  }
+
+  /** Offers a queued message to the running turn, and answers that turn's id if it was taken. */
+  async #steer({ id, threadId, clientMessageId, parts }: QueuedTurn): Promise<string | undefined> {
+    const { db, link, threads } = this.#options
+    const expectedTurnId = link.activeTurnId(threadId)
+    if (!expectedTurnId || threads.statusOf(threadId) !== 'running') return undefined
+    try {
+      const steering = { threadId, expectedTurnId, clientMessageId, input: parts }
+      if (!(await link.client.request('turn/steer', steering)).accepted) return undefined
+      deleteQueuedTurn(db, id)
+      return expectedTurnId
+    } catch (error) {
+      log.warn('turn.steer_deferred', { threadId, message: errMessage(error) })
+      return undefined
+    }
+  }
+}

@@ -1,0 +1,79 @@
+import { errMessage } from '../../../shared/err-message.ts'
+import { type DbHandle, deleteQueuedTurn, listQueuedThreadIds, peekQueuedTurn } from '../../db/index.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import type { TaskEvents } from '../events/task-events.ts'
+import { log } from '../logging.ts'
+import { requireThread } from '../tasks/thread-records.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import type { TurnStarter } from './turn-starter.ts'
+
+/** Lets triggers that come together, such as a turn's end and a new message, make one drain. */
+const DRAIN_DELAY_MS = 40
+
+export interface QueueDrainerOptions {
+  db: DbHandle
+  link: DaemonLink
+  threads: ThreadRegistry
+  events: TaskEvents
+  starter: TurnStarter
+  /** Throws for a working folder in which no turn may start. */
+  checkWorkspace: (cwd: string) => Promise<void>
+}
+
+/**
+ * Starts the oldest queued message of a thread whenever the thread turns idle. A row is deleted only once the daemon
+ * has answered for it, and the daemon starts no message twice: so a kill at any moment loses none and doubles none.
+ */
+export class QueueDrainer {
+  readonly #options: QueueDrainerOptions
+  readonly #scheduled = new Set<string>()
+  readonly #draining = new Set<string>()
+
+  constructor(options: QueueDrainerOptions) {
+    this.#options = options
+    const { db, link, events } = options
+    events.on('messageQueued', ({ threadId }) => this.schedule(threadId))
+    // Not after a failed turn: what waits behind it waits for the person.
+    events.on('statusChanged', ({ threadId, status }) => status === 'idle' && this.schedule(threadId))
+    link.onReady(() => {
+      for (const threadId of listQueuedThreadIds(db)) this.schedule(threadId)
+    })
+  }
+
+  schedule(threadId: string): void {
+    if (this.#scheduled.has(threadId)) return
+    this.#scheduled.add(threadId)
+    setTimeout(() => {
+      this.#scheduled.delete(threadId)
+      void this.#drain(threadId)
+    }, DRAIN_DELAY_MS)
+  }
+
+  async #drain(threadId: string): Promise<void> {
+    if (this.#draining.has(threadId) || this.#options.link.isStopping) return
+    this.#draining.add(threadId)
+    try {
+      await this.#startOldest(threadId)
+    } catch (error) {
+      // The message stays first in line for the next trigger.
+      log.warn('queue.drain_failed', { threadId, message: errMessage(error) })
+    } finally {
+      this.#draining.delete(threadId)
+    }
+  }
+
+  async #startOldest(threadId: string): Promise<void> {
+    const { db, link, threads, starter, checkWorkspace } = this.#options
+    const oldest = () => (threads.isBusy(threadId) ? undefined : peekQueuedTurn(db, threadId))
+    if (db.readOnly || !oldest()) return
+    const thread = requireThread(db, threadId)
+    await checkWorkspace(thread.cwd)
+    await link.ready()
+    // Read again: a task that was stopped during the waits must not start anew.
+    const message = oldest()
+    if (!message) return
+    const turn = await starter.start(thread, message)
+    deleteQueuedTurn(db, message.id)
+    if (turn.status !== 'running') this.schedule(threadId)
+  }
+}

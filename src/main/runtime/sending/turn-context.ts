@@ -1,0 +1,17 @@
+const PLATFORM =
+  process.platform === 'darwin'
+    ? `macOS (${process.arch}) — BSD-flavoured command-line tools`
+    : `Linux (${process.arch}) — GNU command-line tools`
+
+/**
+ * What the model is told beside a message. It rides in that message and not in the system text, where a change
+ * would cost the provider's cache of the whole history.
+ */
+export const turnContext = (cwd: string, memories: string | undefined): Record<string, string> => ({
+  environment: [
+    cwd ? `Workspace root: ${cwd}` : 'No workspace folder is attached to this task.',
+    `Platform: ${PLATFORM}`,
+    `Date: ${new Date().toISOString().slice(0, 10)}`,
+  ].join('\n'),
+  ...(memories && { memories }),
+})

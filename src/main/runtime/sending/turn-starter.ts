@@ -1,0 +1,61 @@
+import type { OutgoingMessage } from '../../../shared/services.ts'
+import type { TurnRecord } from '../../../shared/threads.ts'
+import { type DbHandle, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { persistItem } from '../events/stored-messages.ts'
+import { attempt } from '../logging.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { turnContext } from './turn-context.ts'
+
+type Message = Pick<OutgoingMessage, 'conversationId' | 'clientMessageId' | 'parts' | 'replaceFromTurnId'>
+
+export interface TurnStarterOptions {
+  db: DbHandle
+  link: DaemonLink
+  threads: ThreadRegistry
+}
+
+/** Asks the daemon for a turn. A message that the daemon already has starts nothing: its own turn is the answer. */
+export class TurnStarter {
+  readonly #options: TurnStarterOptions
+  /** The remembered facts that each thread was last given. They travel only when they have changed. */
+  readonly #injectedMemories = new Map<string, string>()
+
+  constructor(options: TurnStarterOptions) {
+    this.#options = options
+  }
+
+  /** The thread is busy, and the request on its way, before this returns its promise. */
+  async start({ id: threadId, cwd }: ThreadRecord, message: Message): Promise<TurnRecord> {
+    const { link, threads } = this.#options
+    const { conversationId, clientMessageId, parts, replaceFromTurnId } = message
+    const memories = this.#changedMemories(threadId)
+    threads.setStarting(threadId, true)
+    try {
+      const { turn } = await link.client.request('turn/start', {
+        threadId,
+        input: parts,
+        clientMessageId,
+        replaceFromTurnId,
+        additionalContext: turnContext(cwd, memories),
+      })
+      if (turn.status !== 'running') await this.#storeMessagesOf(turn, conversationId)
+      else if (memories) this.#injectedMemories.set(threadId, memories)
+      return turn
+    } finally {
+      threads.setStarting(threadId, false)
+    }
+  }
+
+  #changedMemories(threadId: string): string | undefined {
+    const facts = attempt('memory.context_failed', () => renderRememberedFacts(this.#options.db))
+    return facts === this.#injectedMemories.get(threadId) ? undefined : facts
+  }
+
+  /** The daemon tells nothing of a turn that it had already, and we may have died before we heard of it. */
+  async #storeMessagesOf({ id, threadId }: TurnRecord, conversationId: string): Promise<void> {
+    const { db, link } = this.#options
+    const { items } = await link.client.request('thread/items/list', { threadId, limit: 1000 })
+    for (const item of items) if (item.turnId === id) persistItem(db, conversationId, threadId, item)
+  }
+}

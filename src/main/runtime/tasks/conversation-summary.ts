@@ -1,0 +1,61 @@
+import { MANAGER_CONVERSATION_ID } from '../../../shared/identifiers.ts'
+import { messageText } from '../../../shared/message-parts.ts'
+import type { MissionSnapshot } from '../../../shared/missions.ts'
+import { routeForTier } from '../../../shared/model-routes.ts'
+import type { ConversationSummary } from '../../../shared/tasks.ts'
+import {
+  type ConversationRecord,
+  countQueuedTurns,
+  type DbHandle,
+  getConversation,
+  listMessages,
+  threadForConversation,
+} from '../../db/index.ts'
+import type { ThreadRegistry } from './thread-registry.ts'
+
+export const UNTITLED = 'Untitled task'
+
+export interface SummarySources {
+  db: DbHandle
+  threads: ThreadRegistry
+  /** Where a task without a workspace of its own works. */
+  defaultWorkspace: string
+  missionOf: (conversationId: string) => MissionSnapshot | null
+}
+
+export function requireConversation(db: DbHandle, conversationId: string): ConversationRecord {
+  const task = getConversation(db, conversationId)
+  if (!task) throw new Error('That task no longer exists.')
+  return task
+}
+
+export function toConversationSummary(
+  task: ConversationRecord,
+  { db, threads, defaultWorkspace, missionOf }: SummarySources,
+): ConversationSummary {
+  const thread = threadForConversation(db, task.id)
+  const [newest] = listMessages(db, task.id, { limit: 1 })
+  const modelTier = task.modelAlias ?? thread?.modelAlias ?? 'auto'
+  return {
+    id: task.id,
+    projectId: task.projectId,
+    title: task.title ?? UNTITLED,
+    preview: messageText(newest?.parts ?? []),
+    lastActivityAt: task.updatedAt,
+    createdAt: task.createdAt,
+    archived: task.archivedAt !== null,
+    unread: false,
+    threadId: thread?.id ?? null,
+    status: thread ? threads.statusOf(thread.id) : 'idle',
+    modelTier,
+    effort: task.effort ?? thread?.effort ?? routeForTier(modelTier).effort,
+    workspacePath: thread && thread.cwd !== defaultWorkspace ? thread.cwd : null,
+    webEnabled: task.webEnabled,
+    profile: task.id === MANAGER_CONVERSATION_ID ? 'manager' : 'standard',
+    assistantProfile: task.assistantProfile,
+    queuedMessages: thread ? countQueuedTurns(db, thread.id) : 0,
+    lastError: thread ? threads.lastErrorOf(thread.id) : null,
+    parentConversationId: task.parentConversationId,
+    mission: missionOf(task.id),
+  }
+}

@@ -1,0 +1,108 @@
+import { within } from '../../../node/within.ts'
+import { LOCAL_AGENT_ID, LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../../shared/identifiers.ts'
+import { TIER_ROUTES } from '../../../shared/model-routes.ts'
+import type { NewConversation } from '../../../shared/services.ts'
+import type { IpcSettings } from '../../../shared/settings.ts'
+import { type DbHandle, deleteConversation, startConversation } from '../../db/index.ts'
+import type { PathResolver } from '../../paths/index.ts'
+import type { Approvals } from '../approvals/approvals.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { depthUnder } from '../delegation/delegation-rules.ts'
+import { MANAGER_TITLE } from '../delegation/instructions.ts'
+import { attempt } from '../logging.ts'
+import { assertWritable } from '../refusals.ts'
+import type { ToolDispatcher } from '../tools/dispatcher.ts'
+import { UNTITLED } from './conversation-summary.ts'
+import { executionConfigFor, type TaskChoices } from './execution-config.ts'
+import type { ThreadRegistry } from './thread-registry.ts'
+import { resolveWorkspace } from './workspace-folder.ts'
+
+const CONNECTOR_PROBE_BUDGET_MS = 2000
+
+export interface TaskCreation {
+  db: DbHandle
+  link: DaemonLink
+  threads: ThreadRegistry
+  approvals: Approvals
+  tools: ToolDispatcher
+  paths: PathResolver
+  settings: () => IpcSettings
+  anyConnectorConnected: () => Promise<boolean>
+  canRenderDocuments: () => boolean
+}
+
+/** Starts a task's thread in the daemon and stores the task. When it fails, nothing is left of either. */
+export async function createTask(input: NewConversation, options: TaskCreation): Promise<void> {
+  const { db, link, threads, approvals, tools, paths } = options
+  assertWritable(db)
+  await link.ready()
+  const settings = options.settings()
+  const task = await choicesFor(input, db, settings)
+  const executionConfig = executionConfigFor(task, {
+    agent: settings.agent,
+    paths,
+    anyConnectorConnected: await probeConnectors(options.anyConnectorConnected),
+    canRenderDocuments: options.canRenderDocuments(),
+  })
+  const cwd = task.workspaceRoot ?? paths.workspace
+  const attended = settings.agent.attendedByDefault
+  const { thread } = await link.request('thread/start', {
+    conversationId: task.id,
+    cwd,
+    attended,
+    executionConfig,
+  })
+  const threadId = thread.id
+
+  try {
+    startConversation(db, {
+      id: task.id,
+      title: task.id === MANAGER_CONVERSATION_ID ? MANAGER_TITLE : input.title || UNTITLED,
+      projectId: input.projectId,
+      parentConversationId: input.parentConversationId,
+      delegationDepth: task.delegationDepth,
+      modelAlias: task.tier,
+      effort: TIER_ROUTES[task.tier].effort,
+      webEnabled: task.webEnabled,
+      assistantProfile: task.assistantProfile,
+      spendCapMicroUsd: task.mission?.spendCapMicroUsd,
+      createdByEntityId: LOCAL_USER_ID,
+      userEntityId: LOCAL_USER_ID,
+      agentEntityId: LOCAL_AGENT_ID,
+      threadId,
+      cwd,
+      attended,
+    })
+    threads.add(threadId, task.id)
+    tools.declare(threadId, executionConfig.dynamicTools)
+    approvals.syncThread(threadId)
+  } catch (error) {
+    // Only rows of our own making: an id that was taken belongs to another task.
+    if (threads.taskOf(threadId)) attempt('task.discard_failed', () => deleteConversation(db, task.id))
+    threads.remove(threadId)
+    // The first failure is the one to tell.
+    await link.client.request('thread/delete', { threadId }).catch(() => {})
+    throw error
+  }
+}
+
+async function choicesFor(input: NewConversation, db: DbHandle, settings: IpcSettings): Promise<TaskChoices> {
+  const isManager = input.id === MANAGER_CONVERSATION_ID
+  if (input.profile === 'manager' && !isManager)
+    throw new Error('The manager task uses a reserved local identifier.')
+  return {
+    id: input.id,
+    tier: input.tier ?? settings.model.tier,
+    workspaceRoot: input.cwd && !isManager ? await resolveWorkspace(input.cwd) : null,
+    webEnabled: input.webEnabled ?? settings.agent.webEnabledByDefault,
+    assistantProfile: isManager ? 'general' : (input.assistantProfile ?? 'general'),
+    delegationDepth: depthUnder(db, input.parentConversationId),
+    mission: input.mission ?? null,
+  }
+}
+
+/** In doubt the task gets the connector tool: it cannot be given later. */
+async function probeConnectors(anyConnected: () => Promise<boolean>): Promise<boolean> {
+  const answer = await within(CONNECTOR_PROBE_BUDGET_MS, anyConnected()).catch(() => null)
+  return answer ?? true
+}

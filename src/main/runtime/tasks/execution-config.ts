@@ -1,0 +1,85 @@
+import { assistantProfile } from '../../../shared/assistant-profiles.ts'
+import { MANAGER_CONVERSATION_ID } from '../../../shared/identifiers.ts'
+import type { MissionLimits } from '../../../shared/missions.ts'
+import { routeForTier } from '../../../shared/model-routes.ts'
+import type { AgentSettings } from '../../../shared/settings.ts'
+import type { AssistantProfileId } from '../../../shared/tasks.ts'
+import type { ExecutionConfig } from '../../../shared/threads.ts'
+import type { ModelAlias } from '../../db/index.ts'
+import type { PathResolver } from '../../paths/index.ts'
+import { MAX_DELEGATION_DEPTH } from '../delegation/delegation-rules.ts'
+import { delegationInstructions, MANAGER_INSTRUCTIONS } from '../delegation/instructions.ts'
+import { MANAGER_DYNAMIC_TOOLS, toolsForTask } from '../tools/tool-sets.ts'
+
+export const AGENT_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'
+
+const NO_RENDERED_PREVIEWS =
+  'Document, presentation, and spreadsheet tools work on this Mac, but rendered PDF previews are unavailable (LibreOffice and Poppler are not installed). Generated files are validated structurally, not visually — never claim to have inspected the rendered output. If visual fidelity matters to the person, mention that installing LibreOffice from Settings enables full previews.'
+
+/** What was chosen for a task. */
+export interface TaskChoices {
+  id: string
+  tier: ModelAlias
+  workspaceRoot: string | null
+  webEnabled: boolean
+  assistantProfile: AssistantProfileId
+  delegationDepth: number
+  mission: MissionLimits | null
+}
+
+/** What this machine offers at the moment when a task's thread starts. */
+export interface TaskSurroundings {
+  agent: AgentSettings
+  paths: Pick<PathResolver, 'root' | 'changeJournal'>
+  anyConnectorConnected: boolean
+  canRenderDocuments: boolean
+}
+
+/** What a task's thread may do. The daemon keeps it for the thread's life, whatever settings change later. */
+export function executionConfigFor(task: TaskChoices, surroundings: TaskSurroundings): ExecutionConfig {
+  const { agent, paths } = surroundings
+  const { tier, workspaceRoot, webEnabled, mission } = task
+  const roots = workspaceRoot === null ? [] : [workspaceRoot]
+  const developerInstructions = agent.instructions.trim()
+  return {
+    version: 1,
+    modelTier: tier,
+    effort: routeForTier(tier).effort,
+    workspaceRoot,
+    ...roleOf(task, surroundings),
+    ...(developerInstructions && { developerInstructions }),
+    sandbox: {
+      enabled: workspaceRoot !== null && agent.sandbox,
+      readableRoots: roots,
+      writableRoots: roots,
+      readDenylist: [paths.root],
+      execDenylist: [],
+      userDataDir: paths.root,
+      journalDir: paths.changeJournal,
+    },
+    approvalPolicy: agent.approvalPolicy,
+    fileEdits: agent.fileEdits,
+    networkMode: agent.networkMode,
+    webEnabled,
+    ...(mission && { mission }),
+  }
+}
+
+function roleOf(
+  task: TaskChoices,
+  { anyConnectorConnected, canRenderDocuments }: TaskSurroundings,
+): Pick<ExecutionConfig, 'baseInstructions' | 'dynamicTools'> {
+  if (task.id === MANAGER_CONVERSATION_ID)
+    return { baseInstructions: MANAGER_INSTRUCTIONS, dynamicTools: [...MANAGER_DYNAMIC_TOOLS] }
+  const mayDelegate = task.delegationDepth < MAX_DELEGATION_DEPTH
+  const instructions = [
+    AGENT_INSTRUCTIONS,
+    assistantProfile(task.assistantProfile)?.instructions,
+    delegationInstructions(mayDelegate),
+    !canRenderDocuments && NO_RENDERED_PREVIEWS,
+  ]
+  return {
+    baseInstructions: instructions.filter(Boolean).join(' '),
+    dynamicTools: toolsForTask({ webEnabled: task.webEnabled, anyConnectorConnected, mayDelegate }),
+  }
+}

@@ -56,9 +56,8 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     complain(errMessage(error))
   }
   const journal = new ChangeJournal(journalDir)
-  const recovered = journal.recoverIncomplete()
-  // Every turn waits for it, and fails as it did; nobody else has to know.
-  recovered.catch(() => {})
+  // What cannot be taken back now is tried again before the next edit there, and fails only that edit.
+  const recovered = journal.recoverIncomplete().catch(error => complain(errMessage(error)))
 
   const logs = rolloutLogs(rollouts)
   const threads = loadRollouts(rollouts, cwd => fallbackExecutionConfig(cwd, journalDir), complain)

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -10,6 +11,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -159,6 +161,52 @@ test('a workspace that is not there waits, and what lies in the way is left alon
   expect([record(waiting.changeSetId).state, read('sub')]).toEqual(['committing', 'a file now'])
 })
 
+/** Nobody can write there until the returned function is called; root ignores a folder's mode. */
+function makeReadOnly(path: string): () => void {
+  const isRoot = process.getuid?.() === 0
+  const set = (readOnly: boolean) =>
+    isRoot
+      ? execFileSync('chattr', [readOnly ? '+i' : '-i', path])
+      : chmodSync(path, readOnly ? 0o500 : 0o700)
+  set(true)
+  return () => void set(false)
+}
+
+test('an undo that failed holds up only the edits of its workspace, and can be asked for again', async () => {
+  write('sub/a.txt', 'old')
+  const { changeSetId } = await commit(change('sub/a.txt', 'new'))
+  const makeWritable = makeReadOnly(at('sub'))
+  try {
+    const stuck = `${at('sub/a.txt')} could not be restored`
+    expect((await journal.undo(changeSetId, workspace)).message).toContain(stuck)
+    await expect(commit(change('b.txt', 'new'))).rejects.toThrow(stuck)
+    await journal.commit(base, 'turn', 'call', [change('../elsewhere.txt', 'new')])
+  } finally {
+    makeWritable()
+  }
+  expect(await journal.undo(changeSetId, workspace)).toMatchObject({ ok: true })
+  expect([read('sub/a.txt'), read('b.txt')]).toEqual(['old', null])
+})
+
+test('an unfinished undo never takes back a later edit that ends at the same content', async () => {
+  write('a.txt', 'old')
+  const { changeSetId } = await commit(change('a.txt', 'new'))
+  write('a.txt', 'edited')
+  alter(changeSetId, { state: 'undoing' })
+  journal = new ChangeJournal(folder)
+  await commit(change('a.txt', 'new'))
+  await recover()
+  expect(read('a.txt')).toBe('new')
+})
+
+test('a file that has grown too large to read is newer work', async () => {
+  write('a.txt', 'old')
+  const { changeSetId } = await commit(change('a.txt', 'new'))
+  truncateSync(at('a.txt'), 3 * 1024 ** 3)
+  alter(changeSetId, { state: 'undoing' })
+  expect([await recover(), statSync(at('a.txt')).size]).toEqual([1, 3 * 1024 ** 3])
+})
+
 test('an undo does not make a workspace that is gone', async () => {
   write('a.txt', 'old')
   const { changeSetId } = await commit(change('a.txt', null))
@@ -167,20 +215,18 @@ test('an undo does not make a workspace that is gone', async () => {
   expect(existsSync(workspace)).toBe(false)
 })
 
-test('only the newest change sets are kept, and those that are unfinished', async () => {
+test('only the newest change sets are kept', async () => {
   write('a.txt', '0')
   const ids: string[] = []
   for (let round = 1; round <= 3; round++) {
     ids.push((await commit(change('a.txt', `${round}`))).changeSetId)
   }
-  const [unfinished = '', old = ''] = ids
-  alter(unfinished, { state: 'undoing', createdAt: 1 })
-  alter(old, { createdAt: 1 })
+  alter(ids[0] ?? '', { createdAt: 1 })
   journal = new ChangeJournal(folder)
-  for (let round = 4; round <= 24; round++) await commit(change('a.txt', `${round}`))
-  const kept = readdirSync(folder)
-  expect(kept).toHaveLength(21)
-  expect([existsSync(recordFile(unfinished)), existsSync(recordFile(old))]).toEqual([true, false])
+  await commit(change('a.txt', '4'))
+  expect(ids.map(id => existsSync(recordFile(id)))).toEqual([false, true, true])
+  for (let round = 5; round <= 24; round++) await commit(change('a.txt', `${round}`))
+  expect(readdirSync(folder)).toHaveLength(20)
 })
 
 test('a journal that cannot be read is no empty one: it may hold unfinished edits', async () => {

@@ -34,13 +34,14 @@ type Summary = Pick<ChangeSetRecord, 'workspace' | 'createdAt' | 'state'> & { by
 
 /**
  * Makes every patch all or nothing, and undoable. Both versions of all its files are on the disk before the first
- * file is touched, so whatever interrupts a patch or an undo, the next daemon can finish it from here.
+ * file is touched, so whatever interrupts a patch or an undo can be finished from here: at the next start, and
+ * before the next patch or undo that could meet the same files.
  */
 export class ChangeJournal {
   readonly #folder: string
   /** Patches and undos of all tasks take turns, since they may touch the same files. */
   #lastTurn: Promise<unknown> = Promise.resolve()
-  #summaries: Promise<Map<string, Summary>> | undefined
+  #summaries: Map<string, Summary> | undefined
 
   constructor(folder: string) {
     this.#folder = folder
@@ -57,6 +58,7 @@ export class ChangeJournal {
       const root = await realpath(workspace)
       const paths = changes.map(({ path }) => path)
       assertInside(root, paths)
+      await this.#finishEarlier(workspace, paths)
       const time = now()
       const record: ChangeSetRecord = {
         version: 1,
@@ -88,7 +90,7 @@ export class ChangeJournal {
       const { state, changes } = record
       const paths = changes.map(({ path }) => path)
       if (state === 'undone') return { ok: true, paths, message: 'Those files were already restored.' }
-      if (state !== 'committed') {
+      if (state !== 'committed' && state !== 'undoing') {
         return { ok: false, paths: [], message: `That change set cannot be undone from state ${state}.` }
       }
       const refused = {
@@ -99,6 +101,13 @@ export class ChangeJournal {
       const root = await realpath(workspace).catch(() => undefined)
       if (root === undefined) return refused
       assertInside(root, paths)
+      // An undo that failed half-way goes on where it stopped.
+      if (state === 'undoing') return this.#takeBack(record, root)
+      try {
+        await this.#finishEarlier(workspace, paths)
+      } catch (error) {
+        return { ok: false, paths, message: errMessage(error) }
+      }
       try {
         await assertCurrentMatches(changes, 'after', root)
       } catch {
@@ -113,10 +122,9 @@ export class ChangeJournal {
     return this.#inTurn(async () => {
       let finished = 0
       const failures: unknown[] = []
-      for (const [id, { state }] of await this.#known()) {
-        if (!isUnfinished(state)) continue
+      for await (const record of this.#unfinished()) {
         try {
-          if (await this.#finish(id)) finished++
+          if (await this.#finish(record)) finished++
         } catch (error) {
           failures.push(error)
         }
@@ -176,9 +184,29 @@ export class ChangeJournal {
     }
   }
 
-  async #finish(id: string): Promise<boolean> {
-    const record = await this.#read(id)
-    if (!record) return false
+  async *#unfinished(): AsyncGenerator<ChangeSetRecord> {
+    for (const [id, { state }] of await this.#known()) {
+      const record = isUnfinished(state) && (await this.#read(id))
+      if (record) yield record
+    }
+  }
+
+  /**
+   * An unfinished change set recognises its files by their content. Finished only later, it would take back a newer
+   * edit that happens to end at the same content; so no edit begins while one is left in its way.
+   */
+  async #finishEarlier(workspace: string, paths: readonly string[]): Promise<void> {
+    for await (const record of this.#unfinished()) {
+      // One task's workspace may lie inside another's.
+      const sharesFile = record.changes.some(({ path }) => paths.includes(path))
+      if (record.workspace !== workspace && !sharesFile) continue
+      await this.#finish(record).catch(cause => {
+        throw new Error(`An earlier edit has to be taken back first. ${errMessage(cause)}`, { cause })
+      })
+    }
+  }
+
+  async #finish(record: ChangeSetRecord): Promise<boolean> {
     const root = await realpath(record.workspace).catch(() => undefined)
     // A workspace that is not there, as on a disk that is not plugged in, waits for a later start.
     if (root === undefined) return false
@@ -219,9 +247,9 @@ export class ChangeJournal {
     return join(this.#folder, `${id}.json`)
   }
 
-  /** Nobody else writes here, so the folder is read only once. */
-  #known(): Promise<Map<string, Summary>> {
-    this.#summaries ??= this.#scan()
+  /** Nobody else writes here, so the folder is read only until that has worked once. */
+  async #known(): Promise<Map<string, Summary>> {
+    this.#summaries ??= await this.#scan()
     return this.#summaries
   }
 
@@ -280,6 +308,12 @@ function assertInside(workspace: string, paths: readonly string[]): void {
   }
 }
 
+/** A file larger than both of its versions is neither, and may be too large to read. */
+async function currentSha256({ path, before, after }: StoredChange, root: string): Promise<string | null> {
+  const sizes = [before, after].map(version => Buffer.byteLength(version ?? '', 'base64'))
+  return sha256(await readRegularFile(path, root, Math.max(...sizes)))
+}
+
 /** Fails when a file is not in the version that a patch or an undo starts from. */
 async function assertCurrentMatches(
   changes: readonly StoredChange[],
@@ -287,8 +321,7 @@ async function assertCurrentMatches(
   root: string,
 ): Promise<void> {
   await inParallel(changes, async change => {
-    const current = sha256(await readRegularFile(change.path, root))
-    if (current !== change[`${version}Sha256`]) {
+    if ((await currentSha256(change, root)) !== change[`${version}Sha256`]) {
       throw new Error(`${basename(change.path)} changed before the patch could commit`)
     }
   })
@@ -297,16 +330,18 @@ async function assertCurrentMatches(
 /** Brings the earlier version back wherever a change still stands. Newer work is spared, and its paths returned. */
 async function restore(changes: readonly StoredChange[], root: string): Promise<string[]> {
   const spared: string[] = []
-  await inParallel(changes, async ({ path, before, beforeSha256, afterSha256, mode }) => {
+  await inParallel(changes, async change => {
+    const { path, before, beforeSha256, afterSha256, mode } = change
     try {
-      const current = sha256(await readRegularFile(path, root))
+      const current = await currentSha256(change, root)
       if (current === beforeSha256) return
       if (current !== afterSha256) throw new DisplacedTargetError(`${path} holds newer work`)
       if (before !== null) remakeFolder(dirname(path), root)
       await writeVersion(path, decode(before), mode, root)
     } catch (error) {
-      if (!(error instanceof DisplacedTargetError)) throw error
-      spared.push(path)
+      if (error instanceof DisplacedTargetError) spared.push(path)
+      // The system's own message names only the temporary file.
+      else throw new Error(`${path} could not be restored: ${errMessage(error)}`, { cause: error })
     }
   })
   return spared

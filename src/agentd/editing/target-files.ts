@@ -21,13 +21,20 @@ export class DisplacedTargetError extends Error {
   override readonly name = 'DisplacedTargetError'
 }
 
-/** The bytes of a patch's target, or null when there is none. */
-export async function readRegularFile(path: string, workspace: string): Promise<Buffer | null> {
+/** The bytes of a patch's target, or null when there is none. A file above `maxBytes` is not read. */
+export async function readRegularFile(
+  path: string,
+  workspace: string,
+  maxBytes: number,
+): Promise<Buffer | null> {
   try {
     const handle = inFolder(dirname(path), folder => {
       refuseMoved('file', path, folder, workspace)
       const name = basename(path)
-      if (!lstatSync(name).isFile()) throw new DisplacedTargetError(`${path} is not a regular file`)
+      const status = lstatSync(name)
+      if (!status.isFile()) throw new DisplacedTargetError(`${path} is not a regular file`)
+      if (status.size > maxBytes)
+        throw new DisplacedTargetError(`${name} changed before the patch could commit`)
       return openSync(name, READ_WARILY)
     })
     try {

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ExecutionConfig } from '../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
@@ -37,13 +38,16 @@ test.each(cases)('after ten minutes the turn of a %s is over', async (_, config,
 
 test('no turn works on files that an earlier daemon has left half-changed', async () => {
   const { state, turn, running, services } = aTurn()
-  const work = vi.fn()
-  const recovered = Promise.reject(new Error('The disk is full.'))
-  // The daemon does the same: nobody may wait for it yet when it fails.
-  recovered.catch(() => {})
+  const order: string[] = []
+  const recovered = setImmediate()
+    .then(() => setImmediate())
+    .then(() => order.push('recovered'))
+  const work = async () => {
+    order.push('worked')
+    return EMPTY_USAGE
+  }
   await runTurn({ ...services, work, recovered }, { state, turn, input: [], context: {}, running })
-  expect(state.turns.get(turn.id)).toMatchObject({ status: 'failed', error: 'The disk is full.' })
-  expect(work).not.toHaveBeenCalled()
+  expect(order).toEqual(['recovered', 'worked'])
 })
 
 function aTurn(config?: Partial<ExecutionConfig>) {

@@ -29,7 +29,7 @@ export type TurnWork = (run: TurnRun) => Promise<TokenUsage>
 
 export interface TurnServices {
   work: TurnWork
-  /** Settles once the edits that an earlier daemon left half-done are taken back. */
+  /** Resolves once the edits that an earlier daemon left half-done are taken back, as far as they can be. */
   recovered: Promise<unknown>
   undo(changeSetId: string, workspaceRoot: string): Promise<UndoResult>
   active: Map<string, RunningTurn>

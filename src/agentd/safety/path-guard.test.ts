@@ -99,9 +99,9 @@ test('an empty root opens nothing, not the folder the daemon runs in', () => {
 
 test('what later runs as the person is told apart', () => {
   const runs = `.git/hooks/pre-commit .GIT/Hooks/x .git .git/config .git/config.worktree .git/modules/a/hooks/x
-    .git/modules/a/config .git/worktrees/b/config.worktree .husky/x Makefile makefile package.json
+    .git/commondir .git/info/attributes .git/worktrees/b/config.worktree .husky/x Makefile makefile package.json
     .vscode/tasks.json .envrc a/conftest.py node_modules/.bin/x .zshrc .github/workflows/ci.yml`
-  const rests = '.gitignore .git/info/exclude a.git config hooks/x notes.md Makefile.md .vscode/settings.json'
+  const rests = '.gitignore a.git config hooks/x notes.md Makefile.md .vscode/settings.json'
   const told = (paths: string) => paths.split(/\s+/).map(path => [path, isDeferredExecution(`/ws/${path}`)])
   expect(told(runs).filter(([, isTold]) => !isTold)).toEqual([])
   expect(told(rests).filter(([, isTold]) => isTold)).toEqual([])
@@ -111,5 +111,6 @@ test('the denied subtrees are those of the given home folder', () => {
   const list = resolveReadDenylist('/Users/p', ['/Users/p/.ssh', '', '/data'])
   expect(list).toContain('/Users/p/.ssh')
   expect(list).toContain('/Library/Keychains')
-  expect(list.slice(33)).toEqual(['/data'])
+  expect(list).toContain('/Users/p/.local/share/keyrings')
+  expect(list.slice(resolveReadDenylist('/Users/p').length)).toEqual(['/data'])
 })

@@ -27,8 +27,8 @@ export const CREDENTIAL_FILE_PATTERNS: readonly RegExp[] = CREDENTIAL_FILE_REGEX
  * the usual file system of a Mac ignores it.
  */
 export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
-  // Submodules and linked work trees keep their hooks and settings further down in the same folder.
-  /(^|\/)\.git\/(.+\/)?hooks(\/|$)/is,
+  // All of it: besides hooks and settings, `commondir` or a plain file named .git sends git to those of another folder.
+  /(^|\/)\.git(\/|$)/i,
   /(^|\/)\.husky(\/|$)/i,
   /(^|\/)(Makefile|GNUmakefile|CMakeLists\.txt|build\.gradle[^/]*|pom\.xml|Rakefile|justfile|Taskfile\.ya?ml)$/i,
   /(^|\/)package\.json$/i,
@@ -39,8 +39,6 @@ export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
   /(^|\/)(conftest\.py|jest\.setup\.[cm]?[jt]s|vitest\.setup\.[cm]?[jt]s)$/i,
   /(^|\/)(sitecustomize|usercustomize)\.py$/i,
   /(^|\/)(node_modules|venv|\.venv)\/\.bin(\/|$)/i,
-  // A plain file named .git sends git to a folder of its writer's choice, with hooks of its own.
-  /(^|\/)\.git(\/(.+\/)?config(\.worktree)?)?$/is,
   /(^|\/)(\.bashrc|\.zshrc|\.profile|\.bash_profile|\.zprofile|\.zshenv)$/i,
   /(^|\/)\.github\/workflows(\/|$)/i,
 ]
@@ -65,6 +63,9 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   '/Library/Keychains',
   '~/Library/Application Support/com.apple.TCC',
   '/Library/Application Support/com.apple.TCC',
+  '~/.local/share/keyrings',
+  // Its holder can type and click as the person.
+  '~/.Xauthority',
   // What sandboxed applications store.
   '~/Library/Containers',
   '~/Library/Group Containers',
@@ -79,13 +80,24 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   '~/Library/Safari',
   '~/Library/Cookies',
   '~/Library/HTTPStorages',
+  '~/.config/chromium',
+  '~/.config/google-chrome',
+  '~/.config/BraveSoftware',
+  '~/.config/microsoft-edge',
+  '~/.config/vivaldi',
+  '~/.mozilla',
   // Password managers.
   '~/Library/Application Support/1Password',
   '~/Library/Application Support/Bitwarden',
+  '~/.config/1Password',
+  '~/.config/Bitwarden',
+  '~/.password-store',
   // Whatever lies here is started at the next login.
   '~/Library/LaunchAgents',
   '/Library/LaunchAgents',
   '/Library/LaunchDaemons',
+  '~/.config/autostart',
+  '~/.config/systemd',
 ]
 
 /** The default denied subtrees of one home folder, then the extra ones. */

@@ -3,54 +3,56 @@ import { readdir, readlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { contains } from '../safety/path-guard.ts'
 import { bytes, realPath, text } from './byte-paths.ts'
-import type { Confinement } from './confinement.ts'
 import { findCredentials, type Hidden, locate } from './hidden-files.ts'
 import { BWRAP, maskingOf, outermost, SEALED } from './masks.ts'
-import { deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from './profile.ts'
+import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from './profile.ts'
+import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
 
 /**
  * The profile's policy on Linux: the command gets a file system that holds nothing but what it may use, and what
  * is denied in there is masked.
  */
-export const bubblewrap: Confinement = {
-  async command(policy, shell, signal) {
-    const workspace = await workspaceFolders(policy)
-    const gitSettings = join(policy.tmpDir, 'gitconfig')
-    const [credentials, denied, system] = await Promise.all([
-      findCredentials(workspace, signal),
-      hiddenTrees(policy, workspace),
-      systemFolders(),
-      writeFile(gitSettings, GIT_SETTINGS),
-    ])
-    const masking = await maskingOf([...credentials, ...denied], policy.tmpDir)
-    const pinned = foldersToPin(
-      workspace,
-      denied.map(({ path }) => path),
-    )
-    const options = [
-      ...ISOLATION,
-      ...(policy.allowUnrestrictedNetwork ? ['--share-net', ...readable('/etc/resolv.conf')] : []),
-      ...system,
-      ...['--ro-bind', bytes(gitSettings), '/etc/gitconfig'],
-      ...workspace.flatMap(path => [policy.readOnly ? '--ro-bind' : '--bind', path, path]),
-      ...['--bind', bytes(policy.tmpDir), bytes(policy.tmpDir)],
-      // A folder that something is mounted on cannot be renamed.
-      ...(policy.readOnly ? [] : pinned.flatMap(path => ['--bind', path, path])),
-      ...masking.options,
-      // Without it a write outside the workspace would seem to succeed and be lost.
-      ...['--remount-ro', '/'],
-      ...['--chdir', bytes(policy.cwd)],
-    ]
-    // Options are told apart by it: within a path it would begin an option of the agent's making.
-    if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
-    const command = masking.starting([ENV, '--default-signal=TERM', ...shell])
-    return {
-      // bwrap has to outlive SIGTERM, so that the command can use its grace.
-      file: ENV,
-      args: ['--ignore-signal=TERM', BWRAP, '--args', '3', '--', ...command],
-      fd3: Buffer.from(options.map(option => `${option}\0`).join(''), 'latin1'),
-    }
-  },
+export const bubblewrap: Confinement = async (policy, shell, signal) => {
+  const workspace = await workspaceFolders(policy)
+  const gitSettings = join(policy.tmpDir, 'gitconfig')
+  const [credentials, denied, system] = await Promise.all([
+    findCredentials(workspace, signal),
+    hiddenTrees(policy, workspace),
+    systemFolders(),
+    writeFile(gitSettings, GIT_SETTINGS),
+  ])
+  const masking = await maskingOf([...credentials, ...denied], policy.tmpDir)
+  const pinned = foldersToPin(
+    workspace,
+    denied.map(({ path }) => path),
+  )
+  const options = [
+    ...ISOLATION,
+    ...['--seccomp', '4'],
+    ...(policy.allowUnrestrictedNetwork ? ['--share-net', ...readable('/etc/resolv.conf')] : []),
+    ...system,
+    ...['--ro-bind', bytes(gitSettings), '/etc/gitconfig'],
+    ...workspace.flatMap(path => [policy.readOnly ? '--ro-bind' : '--bind', path, path]),
+    ...['--bind', bytes(policy.tmpDir), bytes(policy.tmpDir)],
+    // A folder that something is mounted on cannot be renamed.
+    ...(policy.readOnly ? [] : pinned.flatMap(path => ['--bind', path, path])),
+    ...masking.options,
+    // Without it a write outside the workspace would seem to succeed and be lost.
+    ...['--remount-ro', '/'],
+    ...['--chdir', bytes(policy.cwd)],
+  ]
+  // Options are told apart by it: within a path it would begin an option of the agent's making.
+  if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
+  const command = masking.starting([ENV, '--default-signal=TERM', ...shell])
+  return {
+    // bwrap has to outlive SIGTERM, so that the command can use its grace.
+    file: ENV,
+    args: ['--ignore-signal=TERM', BWRAP, '--args', '3', '--', ...command],
+    inputs: [
+      Buffer.from(options.map(option => `${option}\0`).join(''), 'latin1'),
+      syscallFilter(policy.allowUnrestrictedNetwork),
+    ],
+  }
 }
 
 const ENV = '/usr/bin/env'
@@ -92,6 +94,7 @@ let hasStarted = false
 /** Tried until it works: some systems have the program and forbid what it needs, and a person can mend that. */
 export async function bubblewrapStarts(): Promise<boolean> {
   if (hasStarted) return true
+  if (!canFilterSyscalls) return false
   const args = [...ISOLATION, ...(await systemFolders()), ...SEALED, '--remount-ro', '/', '--', '/bin/true']
   hasStarted = await new Promise(resolve => {
     execFile(BWRAP, args, { env: {}, timeout: 10_000 }, error => resolve(error === null))

@@ -1,18 +1,7 @@
 import { accessSync, constants } from 'node:fs'
-import { join } from 'node:path'
 import { bubblewrap, bubblewrapStarts } from './bubblewrap.ts'
 import { BWRAP } from './masks.ts'
-import type { ProfileInput } from './profile.ts'
-
-/** How this machine holds a command to its policy. */
-export interface Confinement {
-  /** The program to start in place of the shell; `fd3` is what it reads on descriptor 3. */
-  command(
-    policy: ProfileInput,
-    shell: readonly string[],
-    signal?: AbortSignal,
-  ): Promise<{ file: string; args: string[]; fd3?: Buffer }>
-}
+import { type Confinement, profileFile } from './profile.ts'
 
 const SANDBOX_EXEC = '/usr/bin/sandbox-exec'
 
@@ -48,11 +37,7 @@ function sandboxAvailable(): boolean {
   }
 }
 
-const seatbelt: Confinement = {
-  command: async (policy, shell) => ({
-    file: SANDBOX_EXEC,
-    args: ['-f', profileFile(policy.tmpDir), ...shell],
-  }),
-}
-
-export const profileFile = (scratch: string): string => join(scratch, 'profile.sb')
+const seatbelt: Confinement = async (policy, shell) => ({
+  file: SANDBOX_EXEC,
+  args: ['-f', profileFile(policy.tmpDir), ...shell],
+})

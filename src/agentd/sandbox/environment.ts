@@ -26,10 +26,8 @@ export function childEnv(
   return environment
 }
 
-/** For programs that give up over what they cannot use in the home folder. */
-export const placesOutsideHome = (scratch: string, reachesHome: boolean): Record<string, string> => ({
-  // Git finds the person's settings and may not read them.
-  GIT_CONFIG_GLOBAL: '/dev/null',
-  // Package managers install nothing without a cache that they can write.
-  ...(!reachesHome && { npm_config_cache: join(scratch, 'npm'), XDG_CACHE_HOME: join(scratch, 'cache') }),
+/** Package managers install nothing without a cache that they can write. */
+export const cachesIn = (scratch: string): Record<string, string> => ({
+  npm_config_cache: join(scratch, 'npm'),
+  XDG_CACHE_HOME: join(scratch, 'cache'),
 })

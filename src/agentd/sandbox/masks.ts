@@ -44,7 +44,9 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
     options: [...sealed, ...AS_ROOT],
     starting: command => [
       ...['/bin/sh', '-c', '/bin/mount --all --no-canonicalize --fstab "$0" && exec "$@"', table],
-      ...[BWRAP, '--unshare-user', ...own, '--die-with-parent', '--cap-drop', 'ALL', '--bind', '/', '/'],
+      ...[BWRAP, '--unshare-user', ...own, '--die-with-parent', '--cap-drop', 'ALL'],
+      // A plain bind has no devices, and without /dev/null git does not start.
+      ...['--dev-bind', '/', '/'],
       ...[...SEALED, '--', ...command],
     ],
   }

@@ -14,8 +14,8 @@ export interface Program {
   env: Record<string, string>
   /** The folder where its output pipes were made. */
   scratch: string
-  /** What the program reads on descriptor 3. */
-  fd3?: Buffer
+  /** What the program reads on its descriptors from 3 on. */
+  inputs?: Buffer[]
 }
 
 export interface RunOptions {
@@ -105,9 +105,11 @@ async function runInto(
     if (!hasEnded) letGo()
   }
 
-  // The program may end without having read it; how it ended tells why.
-  const input = child.stdio[3] as Writable | undefined
-  input?.on('error', () => {}).end(program.fd3)
+  for (const [index, bytes] of (program.inputs ?? []).entries()) {
+    const input = child.stdio[3 + index] as Writable | undefined
+    // The program may end without having read it; how it ended tells why.
+    input?.on('error', () => {}).end(bytes)
+  }
 
   const failures: unknown[] = []
   const collect = ({ reader }: OutputPipe, report?: (chunk: string) => void): TailBuffer => {
@@ -165,11 +167,12 @@ async function runInto(
   }
 }
 
-function start({ file, args, cwd, env, fd3 }: Program, output: readonly [OutputPipe, OutputPipe]) {
+function start({ file, args, cwd, env, inputs = [] }: Program, output: readonly [OutputPipe, OutputPipe]) {
   const [stdout, stderr] = output
   try {
-    return startWithOnly(['ignore', stdout.writer, stderr.writer, fd3 ? 'pipe' : 'ignore'], stdio =>
-      spawn(file, args, { cwd, env, detached: true, stdio }),
+    return startWithOnly(
+      ['ignore', stdout.writer, stderr.writer, ...inputs.map(() => 'pipe' as const)],
+      stdio => spawn(file, args, { cwd, env, detached: true, stdio }),
     )
   } finally {
     // The output ends when nobody holds these any more.

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { contains } from '../safety/path-guard.ts'
 import { DEFAULT_EXEC_DENY_PATHS } from '../safety/programs.ts'
 import { CREDENTIAL_FILE_REGEXES, dedupe, resolveReadDenylist } from '../safety/protected-paths.ts'
@@ -16,6 +17,18 @@ export interface ProfileInput {
   /** Keeps the working folder and the writable roots from being written. */
   readOnly: boolean
 }
+
+/**
+ * How a machine holds a command to its policy: gives the program to start in place of the shell, and in `inputs`
+ * what that program reads on its descriptors from 3 on.
+ */
+export type Confinement = (
+  policy: ProfileInput,
+  shell: readonly string[],
+  signal?: AbortSignal,
+) => Promise<{ file: string; args: string[]; inputs?: Buffer[] }>
+
+export const profileFile = (scratch: string): string => join(scratch, 'profile.sb')
 
 /** The trees that stay closed even where they lie inside a folder the command may use. */
 export const deniedPaths = (input: ProfileInput): string[] =>

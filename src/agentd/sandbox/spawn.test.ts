@@ -15,12 +15,14 @@ import { createServer } from 'node:http'
 import { type AddressInfo, createServer as createSocketServer, type ListenOptions } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ProcessGroupRegistry } from '../../node/process-groups.ts'
 import { tokenizeCommand } from '../safety/command-tokens.ts'
 import { type SpawnRequest, spawnSandboxed } from './spawn.ts'
 
 const isRoot = process.getuid?.() === 0
+/** The call that reads the kernel's keyring. */
+const KEYCTL = process.arch === 'arm64' ? 219 : 250
 
 let base: string
 let workspace: string
@@ -105,6 +107,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ['cat app/state/closed/log', denied],
     ['chmod 777 "$TMPDIR"/covers/*', readOnly],
     ['unshare --user true', 'unshare failed'],
+    [`perl -e 'syscall(${KEYCTL}, 0, -3, 1) < 0 and die $!'`, 'Operation not permitted'],
   ])('%s: %s', async (command, complaint) => {
     const before = readdirSync(workspace)
     const { exitCode, stdoutTail, stderrTail } = await run(command)
@@ -161,6 +164,26 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     })
   })
 
+  test("git knows the person's name and what they ignore, and nothing else of their settings", async () => {
+    const home = mkdtempSync(join(base, 'home-'))
+    const project = mkdtempSync(join(base, 'project-'))
+    vi.stubEnv('HOME', home)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const settings =
+      '[user]\nname = "Ada \\"A\\" L"\nemail = ada@example.com\n[github]\ntoken = hidden\n[core]\nexcludesFile = ~/ignored'
+    writeFileSync(join(home, '.gitconfig'), settings)
+    writeFileSync(join(home, 'ignored'), 'diary\n')
+    const inProject = (command: string) => run(command, { cwd: project, writableRoots: [project] })
+    const committed = await inProject(
+      'git init -qb main; touch a diary; git add -A; git commit -qm a; git log --format="%an %ae"; git ls-files; git config github.token',
+    )
+    expect(committed).toMatchObject({ stdoutTail: 'Ada "A" L ada@example.com\na\n', stderrTail: '' })
+
+    rmSync(join(home, 'ignored'))
+    symlinkSync('.gitconfig', join(home, 'ignored'))
+    expect((await inProject('cat "$(git config core.excludesFile)"')).stdoutTail).toBe('')
+  })
+
   test('packages can be installed', async () => {
     const project = mkdtempSync(join(base, 'packages-'))
     const command = `mkdir package; echo '{"name":"dep","version":"1.0.0"}' > package/package.json
@@ -172,7 +195,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
   test('thousands of credentials are hidden as well as a few', async () => {
     const keys = mkdtempSync(join(workspace, 'keys #\\\n'))
     for (let key = 0; key < 3000; key++) writeFileSync(join(keys, `${key}.pem`), 'hidden')
-    const command = `cat keys*/0.pem keys*/2999.pem .env; ls ud; chmod 777 keys*/0.pem
+    const command = `git --version > /dev/null && head -c 1 /dev/urandom > /dev/null; cat keys*/0.pem keys*/2999.pem .env; ls ud; chmod 777 keys*/0.pem
       unshare --user true; echo x > "$TMPDIR/x"; id -u; grep -h CapBnd /proc/self/status; touch /proc/sys/x ../x
       trap 'exit 3' TERM; kill -TERM 0; sleep 9`
     const { exitCode, stdoutTail, stderrTail } = await run(command)
@@ -245,11 +268,17 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     const servers = [await listen(join(workspace, 'agent.sock')), await listen(`\0orvo-${process.pid}`)]
     const connect = (address: string) =>
       `python3 -c "import socket; s = socket.socket(socket.AF_UNIX); s.connect(${address}); print(s.recv(9))"`
-    const results = [await run(connect("'agent.sock'")), await run(connect(`'\\\\0orvo-${process.pid}'`))]
+    const abstract = connect(`'\\\\0orvo-${process.pid}'`)
+    const results = [
+      await run(connect("'agent.sock'")),
+      await run(abstract),
+      await run(abstract, { allowUnrestrictedNetwork: true }),
+    ]
     for (const server of servers) server.close()
     expect(results.map(result => result.stderrTail.trim().split('\n').at(-1))).toEqual([
       'PermissionError: [Errno 13] Permission denied',
       'ConnectionRefusedError: [Errno 111] Connection refused',
+      'PermissionError: [Errno 1] Operation not permitted',
     ])
   })
 })

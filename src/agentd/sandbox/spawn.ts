@@ -7,12 +7,13 @@ import type { SandboxDecision } from '../../shared/thread-items.ts'
 import { homeFolder } from '../safety/home-folder.ts'
 import { contains, resolveExistingAncestor } from '../safety/path-guard.ts'
 import { resolveReadDenylist } from '../safety/protected-paths.ts'
-import { confinement, profileFile, SandboxUnavailableError } from './confinement.ts'
+import { confinement, SandboxUnavailableError } from './confinement.ts'
 import { assertExecAllowed } from './denied-programs.ts'
-import { childEnv, placesOutsideHome } from './environment.ts'
+import { cachesIn, childEnv } from './environment.ts'
+import { copyGitIdentity } from './git-identity.ts'
 import { makeOutputPipes } from './output-pipes.ts'
 import { type ProcessOutcome, runProcess } from './process-run.ts'
-import { compileSbpl, type ProfileInput } from './profile.ts'
+import { compileSbpl, type ProfileInput, profileFile } from './profile.ts'
 import { parseViolations, type SandboxViolation } from './violations.ts'
 
 export interface SpawnRequest {
@@ -65,10 +66,18 @@ export async function spawnSandboxed(
     const policy = await policyOf(request, scratch)
     await writeFile(profileFile(scratch), compileSbpl(policy), { mode: 0o600 })
     const shell = ['/bin/sh', request.login ? '-lc' : '-c', request.command]
-    const [program] = await Promise.all([confined.command(policy, shell, signal), makeOutputPipes(scratch)])
+    const [program, gitIdentity] = await Promise.all([
+      confined(policy, shell, signal),
+      copyGitIdentity(policy),
+      makeOutputPipes(scratch),
+    ])
     refuseInterrupted(signal, 'interrupted before command launch')
     const reachesHome = [request.cwd, ...request.writableRoots].some(root => contains(root, policy.homeDir))
-    const env = { ...childEnv(request.threadId, scratch), ...placesOutsideHome(scratch, reachesHome) }
+    const env = {
+      ...childEnv(request.threadId, scratch),
+      ...(!reachesHome && cachesIn(scratch)),
+      GIT_CONFIG_GLOBAL: gitIdentity,
+    }
     const outcome = await runProcess({ ...program, cwd: request.cwd, env, scratch }, request, registry)
     return {
       ...outcome,

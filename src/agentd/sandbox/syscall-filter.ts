@@ -1,0 +1,70 @@
+/**
+ * The system calls that a command on Linux may not make, as a seccomp program for bubblewrap.
+ *
+ * Namespaces leave two ways out. The kernel's keyring is inherited from the person's session. And a command that
+ * shares the network also shares the abstract local sockets, among them that of every X display, through which it
+ * could type and click as the person.
+ */
+
+const ARCHITECTURES: Partial<Record<NodeJS.Architecture, Architecture>> = {
+  x64: { id: 0xc000003e, socket: 41, addKey: 248, requestKey: 249, keyctl: 250 },
+  arm64: { id: 0xc00000b7, socket: 198, addKey: 217, requestKey: 218, keyctl: 219 },
+}
+
+/** The kernel's name for an architecture (AUDIT_ARCH_*), and its numbers of the calls. */
+type Architecture = Record<'id' | 'socket' | 'addKey' | 'requestKey' | 'keyctl', number>
+
+/** The same everywhere. A ring can open sockets without passing the filter. */
+const IO_URING_SETUP = 425
+/** From here on, x64 numbers the calls of its 32-bit mode. */
+const FIRST_X32_CALL = 0x40000000
+const AF_UNIX = 1
+/** Leads to the host of a virtual machine, whatever the network namespace. */
+const AF_VSOCK = 40
+
+/** Offsets into what the kernel tells a filter about a call. */
+const CALL = 0
+const ARCHITECTURE = 4
+const FIRST_ARGUMENT = 16
+
+type Instruction = [code: number, skipIfTrue: number, skipIfFalse: number, value: number]
+
+const ALLOW: Instruction = [0x06, 0, 0, 0x7fff0000]
+/** The call fails with EPERM. */
+const REFUSE: Instruction = [0x06, 0, 0, 0x00050001]
+const load = (offset: number): Instruction => [0x20, 0, 0, offset]
+const ifEqual = (value: number, verdict: Instruction): Instruction[] => [[0x15, 0, 1, value], verdict]
+const unlessEqual = (value: number, verdict: Instruction): Instruction[] => [[0x15, 1, 0, value], verdict]
+const ifAtLeast = (value: number, verdict: Instruction): Instruction[] => [[0x35, 0, 1, value], verdict]
+
+export const canFilterSyscalls = process.arch in ARCHITECTURES
+
+export function syscallFilter(sharesNetwork: boolean): Buffer {
+  const calls = ARCHITECTURES[process.arch]
+  if (!calls) throw new Error(`Commands cannot be confined on ${process.arch}.`)
+  const refusedCalls = [calls.addKey, calls.requestKey, calls.keyctl, IO_URING_SETUP]
+  const refusedSockets = sharesNetwork ? [AF_VSOCK, AF_UNIX] : [AF_VSOCK]
+  return encode([
+    // Another architecture has other numbers for the same calls.
+    load(ARCHITECTURE),
+    ...unlessEqual(calls.id, REFUSE),
+    load(CALL),
+    ...ifAtLeast(FIRST_X32_CALL, REFUSE),
+    ...refusedCalls.flatMap(call => ifEqual(call, REFUSE)),
+    ...unlessEqual(calls.socket, ALLOW),
+    load(FIRST_ARGUMENT),
+    ...refusedSockets.flatMap(family => ifEqual(family, REFUSE)),
+    ALLOW,
+  ])
+}
+
+function encode(program: readonly Instruction[]): Buffer {
+  const bytes = Buffer.alloc(program.length * 8)
+  for (const [index, [code, skipIfTrue, skipIfFalse, value]] of program.entries()) {
+    bytes.writeUInt16LE(code, index * 8)
+    bytes.writeUInt8(skipIfTrue, index * 8 + 2)
+    bytes.writeUInt8(skipIfFalse, index * 8 + 3)
+    bytes.writeUInt32LE(value, index * 8 + 4)
+  }
+  return bytes
+}

@@ -135,10 +135,21 @@ test('damaged settings and a damaged ledger cost a person nothing but what was d
   expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ model: { tier: 'auto' } })
 })
 
-test('a start that is quit as soon as its window shows has not failed', async () => {
+test("somebody's own folder is neither used as the data folder nor touched", async () => {
+  const home = newHome()
+  mkdirSync(join(home, 'data/runtime'))
+  for (const file of ['thesis.txt', 'runtime/notes.txt']) writeFileSync(join(home, 'data', file), 'mine')
+  const orvo = launch(home)
+  expect(await press(orvo, 'Quit', ['Quit', 'Copy diagnostics'])).toContain('already holds files')
+  expect(await orvo.exited).toBe(1)
+  const left = readdirSync(join(home, 'data'), { recursive: true })
+  expect(left.sort()).toEqual(['runtime', 'runtime/notes.txt', 'thesis.txt'])
+})
+
+test.each(['"boot-ledger","ms"', 'boot.ready'])('a start that is quit at %s has not failed', async moment => {
   const home = newHome()
   const orvo = launch(home)
-  await expect.poll(orvo.printed, { timeout: 60_000, interval: 5 }).toContain('boot.ready')
+  await expect.poll(orvo.printed, { timeout: 60_000, interval: 5 }).toContain(moment)
   expect(await orvo.quit()).toBe(0)
   const ledger = JSON.parse(readFileSync(join(home, 'data/boot-ledger.json'), 'utf8'))
   expect(ledger.consecutiveFailures).toBe(0)

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -12,6 +12,13 @@ function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-home-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
   return folder
+}
+
+function childrenOf(parent: number, name = ''): number[] {
+  const processes = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,command='], { encoding: 'utf8' })
+  return [...processes.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)]
+    .filter(([, , ppid, command]) => Number(ppid) === parent && command?.includes(name))
+    .map(([, pid]) => Number(pid))
 }
 
 test('it opens where the person left it and at the place that a link names', async () => {
@@ -48,7 +55,15 @@ test('a second start of an installed application hands its link to the first and
   onTestFinished(second.end)
   expect(await second.exited).toBe(0)
   await expect.poll(log, WAIT).toMatch(/second_instance.*\n.*received.*\/conversation\/1/)
+
+  // What is installed opens neither its files nor a debugger to other users.
+  for (const pid of [first.pid, ...childrenOf(first.pid, 'Agent Runtime')]) process.kill(pid, 'SIGUSR1')
   expect(await first.quit()).toBe(0)
+  const daemonLog = readFileSync(join(home, 'data/logs/agentd.log'), { encoding: 'utf8', flag: 'a+' })
+  expect(first.printed() + daemonLog).not.toContain('Debugger')
+  expect(statSync(first.root).mode & 0o777).toBe(0o700)
+  const steps = [...log().matchAll(/"step":"([\w-]+)"/g)].map(([, step]) => step)
+  expect(steps).toEqual(['windows', 'agent-runtime', 'ipc', 'protocol', 'settings', 'database', 'logs'])
 })
 
 /** As the interface does it for a person who wants all their data gone. */
@@ -89,9 +104,6 @@ test('a daemon and a web engine that hang cannot keep the application from endin
   const orvo = await startOrvo()
   onTestFinished(orvo.end)
   await orvo.page.getByText('Ready').waitFor()
-  const children = execFileSync('ps', ['-A', '-o', 'pid=,ppid='], { encoding: 'utf8' })
-  for (const [, pid, parent] of children.matchAll(/(\d+) +(\d+)/g)) {
-    if (Number(parent) === orvo.pid) process.kill(Number(pid), 'SIGSTOP')
-  }
+  for (const pid of childrenOf(orvo.pid)) process.kill(pid, 'SIGSTOP')
   expect(await orvo.quit()).toBe(0)
 })

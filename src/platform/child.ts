@@ -1,5 +1,6 @@
 import { within } from '../node/within.ts'
 import type { ParentPort } from './contract.ts'
+import { ignoreDebuggerSignal } from './node/debugger-signal.ts'
 import { ownTurns } from './node/task-queue.ts'
 
 const flushAtMostMs = 500
@@ -11,6 +12,7 @@ function openPort(): ParentPort {
   const inTurn = ownTurns()
   const unsent = new Set<Promise<unknown>>()
 
+  ignoreDebuggerSignal()
   // Also reached when the parent was killed: the system closes its end of the channel.
   process.once('disconnect', () => process.exit())
 

@@ -1,7 +1,12 @@
 import { join } from 'node:path'
 import type { Bounds } from '../../platform/contract.ts'
 import { createLogger, initLogging, MAIN_EVENTS } from '../log/index.ts'
-import { classifyUserDataLocation, prepareUserData } from '../paths/index.ts'
+import {
+  classifyUserDataLocation,
+  isForeignFolder,
+  type PathResolver,
+  prepareUserData,
+} from '../paths/index.ts'
 import { BootLedger } from '../recovery/index.ts'
 import type { MainRuntime } from '../runtime/main-runtime.ts'
 import { enforceDevCsp, registerAppSchemeHandler, rendererEntryUrl, rendererOrigin } from '../scheme/index.ts'
@@ -37,7 +42,7 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   const built = (part: string) => join(app.folder, 'dist', part)
 
   await phases.run('resolve-paths', 'path-refused', async () => {
-    refuseUnsafe(paths.root, app.folder)
+    refuseUnsafe(paths, app.folder)
     await prepareUserData(paths, app.root)
   })
   await phases.run('logging', 'unknown', () =>
@@ -49,9 +54,11 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   )
   const ledger = await phases.run('boot-ledger', 'unknown', () => {
     phases.ledger = BootLedger.open(paths.bootLedgerFile, app.version)
-    beginAttempt(phases.ledger)
+    if (!isQuitting()) beginAttempt(phases.ledger)
     return phases.ledger
   })
+  // A start that the person quits has not failed, however early they do.
+  app.on('quit-asked', () => ledger.withdrawAttempt())
 
   const bounds = await readStoredWindow(paths.settingsFile)
   const openWindow = () => {
@@ -68,7 +75,7 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   // The web engine takes longest to start: whatever it does not need is loaded and done meanwhile.
   let opening = openWindow()
   const { bootServices } = await import('./services.ts')
-  const { settings, runtime, readOnly, shutdownSteps } = await bootServices({
+  const { settings, runtime, readOnly, stopSteps, storageSteps } = await bootServices({
     ...options,
     async recover(failure) {
       await recover(failure)
@@ -86,7 +93,9 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   window.on('resized', keepBounds)
   window.on('moved', keepBounds)
 
+  window.page.once('gone', () => ledger.confirmFailure())
   const stalled = setTimeout(() => {
+    ledger.confirmFailure()
     log.error(MAIN_EVENTS.bootStalled, undefined, { lastPhase: phases.lastPhase, elapsedMs: elapsedMs() })
   }, STARTUP_STALL_MS)
   try {
@@ -101,16 +110,13 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   const withinBudget = firstPaintMs <= COLD_LAUNCH_BUDGET_MS
   log.info(MAIN_EVENTS.bootReady, { firstPaintMs, withinBudget, budgetMs: COLD_LAUNCH_BUDGET_MS })
 
-  // Who quits now has seen the window: that is no failed start, unless the page is what failed.
-  const forgetQuit = app.on('quit-asked', () => ledger.withdrawAttempt())
-  window.page.once('gone', forgetQuit)
-
   return {
     runtime,
     shutdownSteps: [
       { name: 'windows', work: () => window.clear('closing') },
-      ...shutdownSteps,
+      ...stopSteps,
       { name: 'protocol', work: unregister },
+      ...storageSteps,
     ],
     async finish() {
       const works = await phases.optional('agentd-spawn', () => runtime.start())
@@ -124,12 +130,16 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   }
 }
 
-function refuseUnsafe(root: string, appFolder: string): void {
-  const location = classifyUserDataLocation(root, appFolder)
-  if (location.accepted) return
-  const { reason, detail } = location
-  log.error(MAIN_EVENTS.bootRefusedPath, undefined, { reason, path: detail })
-  throw new Error(reason)
+function refuseUnsafe(paths: PathResolver, appFolder: string): void {
+  const location = classifyUserDataLocation(paths.root, appFolder)
+  if (!location.accepted) {
+    const { reason, detail } = location
+    log.error(MAIN_EVENTS.bootRefusedPath, undefined, { reason, path: detail })
+    throw new Error(reason)
+  }
+  if (isForeignFolder(paths)) {
+    throw new BootFailure('resolve-paths', 'folder-foreign', new Error('the data folder holds foreign files'))
+  }
 }
 
 function beginAttempt(ledger: BootLedger): void {

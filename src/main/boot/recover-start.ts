@@ -13,14 +13,16 @@ export async function recoverStart(
   const { app } = platform
   const error = thrown instanceof BootFailure ? thrown : new BootFailure('ready', 'unknown', thrown)
   const { phase, code, degradable } = error
-  // An empty window would stand behind the question.
-  await app.endEngines()
   // Once the person has mended it, three such starts must not count as a version that never starts.
   if (remedyFor(error.cause)) ledger?.withdrawAttempt()
+  else ledger?.confirmFailure()
+  // An empty window would stand behind the question.
+  await app.endEngines()
   // What was refused may be the application itself, or a folder that holds far more than our data; and from under a
   // running application nothing may be taken.
   const inUse = (error.cause as { code?: unknown } | undefined)?.code === 'PROFILE_BUSY'
-  const canSetAside = classifyUserDataLocation(paths.root, app.folder).accepted && !inUse
+  const canSetAside =
+    classifyUserDataLocation(paths.root, app.folder).accepted && code !== 'folder-foreign' && !inUse
   const request = { phase, code, paths, ledger, error, degradable, canSetAside }
   const choice = await showRecoveryDialog(platform, request)
   const outcome = await applyRecoveryChoice(app, choice, request)

@@ -26,7 +26,9 @@ export interface BootedServices {
   runtime: MainRuntime
   /** Whether nothing can be written to the databases. */
   readOnly: boolean
-  shutdownSteps: ShutdownStep[]
+  /** The shutdown's steps that end all work, and those that then put what is stored in order. */
+  stopSteps: ShutdownStep[]
+  storageSteps: ShutdownStep[]
 }
 
 /** Brings up all that works behind the window. */
@@ -50,9 +52,11 @@ export async function bootServices(options: ServiceOptions): Promise<BootedServi
     settings,
     runtime,
     readOnly: db.app.readOnly,
-    shutdownSteps: [
+    stopSteps: [
       { name: 'agent-runtime', work: () => runtime.stop(), budgetMs: 2500 },
       { name: 'ipc', work: detachIpc },
+    ],
+    storageSteps: [
       { name: 'settings', work: () => settings.flush(), budgetMs: 200 },
       { name: 'database', work: () => closeDatabases(db) },
     ],

@@ -39,7 +39,7 @@ export class LogSink {
 
   /** Fails when the log's folder cannot be made; records then go on waiting. */
   async init(options: LogOptions): Promise<void> {
-    await mkdir(dirname(options.file), { recursive: true })
+    await mkdir(dirname(options.file), { recursive: true, mode: 0o700 })
     this.#bytes = await stat(options.file).then(
       found => found.size,
       () => 0, // no log yet
@@ -63,7 +63,7 @@ export class LogSink {
         // Counted only now: a flood that still waits must not drive out the older files.
         this.#bytes += Buffer.byteLength(line)
         if (this.#bytes > options.maxBytes) await this.#rotate(options)
-        await appendFile(options.file, line)
+        await appendFile(options.file, line, { mode: 0o600 })
       })
       // A log that cannot be written must stop neither its caller nor the next line.
       .catch(() => {})

@@ -1,3 +1,4 @@
+export { isForeignFolder } from './foreign-folder.ts'
 export { PathResolver } from './path-resolver.ts'
 export { prepareUserData } from './prepare-user-data.ts'
 export { feedChannel, RELEASE_CHANNELS, resolveChannel } from './release-channel.ts'

@@ -51,7 +51,12 @@ export class BootLedger {
     this.#write({ consecutiveFailures, lastAttemptAt: Date.now() })
   }
 
-  /** For a person who quits a start that had already shown its window: nothing failed. */
+  /** This start has gone wrong, and stays counted however it ends. */
+  confirmFailure(): void {
+    this.#attempting = false
+  }
+
+  /** Takes this start out of the count, as when the person quits it, unless it was confirmed as a failure. */
   withdrawAttempt(): void {
     if (!this.#attempting) return
     this.#attempting = false

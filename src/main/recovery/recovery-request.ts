@@ -3,6 +3,7 @@ import type { BootLedger } from './boot-ledger.ts'
 
 export type BootFailureCode =
   | 'path-refused'
+  | 'folder-foreign'
   | 'db-corrupt'
   | 'db-migration-failed'
   | 'db-schema-unknown'

@@ -29,6 +29,8 @@ function describe({ code, phase, degradable }: RecoveryRequest): string {
   switch (code) {
     case 'path-refused':
       return 'Your data folder is in a location that is not safe for a local database — inside the application itself, or inside a folder managed by a file-syncing service.'
+    case 'folder-foreign':
+      return `The folder named for your data already holds files that are not ${BRAND.name}’s. Nothing in it has been changed. Name an empty folder instead.`
     case 'db-corrupt':
       return 'The local database could not be opened. It looks damaged.'
     case 'db-migration-failed':

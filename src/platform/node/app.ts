@@ -4,6 +4,7 @@ import { BRAND } from '../../shared/brand.ts'
 import type { App, AppEvents } from '../contract.ts'
 import { Emitter, mayPass } from '../emitter.ts'
 import { log, logIgnored } from '../log.ts'
+import { ignoreDebuggerSignal } from './debugger-signal.ts'
 import type { Start } from './single-instance-lock.ts'
 import type { Places } from './system-paths.ts'
 
@@ -45,6 +46,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
     this.version = parts.build.version
     this.folder = parts.build.folder
     for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit())
+    ignoreDebuggerSignal()
     process.on('SIGHUP', () => {
       this.#hungUp = true
     })

@@ -78,6 +78,25 @@ test.each(stops)('a turn is stopped while %s, and the next one goes on', async (
   expect(text('note.txt')).toBe('before\n')
 })
 
+test("a stop forgets the guardian's verdicts and the task's process groups", async () => {
+  const host = await startScriptedHost({ guardian: true })
+  onTestFinished(host.end)
+  const threadId = await host.startThread({ fileEdits: 'auto-reversible' })
+  const groups = join(host.dataFolder, 'runtime-state/process-groups.json')
+  const verdict = [say('{"riskLevel":"low","rationale":"A small edit.","outcome":"allow"}')]
+  const editThen = (last: Step) => {
+    writeFileSync(join(host.workspace, 'note.txt'), 'before\n')
+    host.model([edit('note.txt')], verdict, last)
+    return host.run(threadId, 'Edit.')
+  }
+  writeFileSync(groups, 'not yet cleared')
+  await editThen([() => host.stop(threadId), say('Still here.')])
+  await expect.poll(() => readFileSync(groups, 'utf8')).toBe('[]')
+  await editThen([say('Done.')])
+  const verdicts = host.heard.filter(({ method }) => method === 'guardian/assessed')
+  expect(verdicts).toMatchObject([{ params: { cached: false } }, { params: { cached: false } }])
+})
+
 const answers: [ApprovalDecision, object][] = [
   [
     { decision: 'hold' },

@@ -60,13 +60,19 @@ export interface ScriptedHostOptions {
   /** Answers in place of the usual ones: the person allows everything, and every tool and file succeeds. */
   handlers?: HostHandlers
   env?: Record<string, string>
+  /** Lets the daemon ask the guardian, whose answers are steps of the same script. */
+  guardian?: boolean
 }
 
 /**
  * Starts the built daemon and plays the main process and the model to it. The model refuses what its provider would
  * refuse, and the turn then fails with the reason. Follow it with `onTestFinished(host.end)`.
  */
-export async function startScriptedHost({ handlers, env }: ScriptedHostOptions = {}): Promise<ScriptedHost> {
+export async function startScriptedHost({
+  handlers,
+  env,
+  guardian = false,
+}: ScriptedHostOptions = {}): Promise<ScriptedHost> {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-host-')))
   const workspace = join(folder, 'workspace')
   const dataFolder = join(folder, 'data')
@@ -103,7 +109,7 @@ export async function startScriptedHost({ handlers, env }: ScriptedHostOptions =
       approvals: 'client',
       fileWatch: false,
       modelProxy: true,
-      guardian: false,
+      guardian,
     },
     handlers: {
       'model/request': ({ body }) => {

@@ -276,6 +276,10 @@ test('the guardian judges an action once in a thread, from facts that hold no co
   ladder.client.clearThread('thread')
   await ladder.ask(...patch())
   expect(ladder.facts).toHaveLength(2)
+  // The very same action, in another task.
+  thread.state.thread.id = 'another'
+  await ladder.ask(...patch())
+  expect(ladder.facts).toHaveLength(3)
 })
 
 test.each([

@@ -1,4 +1,13 @@
-import { appendFileSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -114,6 +123,21 @@ test('a restart gives back every thread as it was, also one cut short in the mid
   after.store.setStatus(after.store.requireThread(threadId), 'error')
   expect(open().threads.get(threadId)?.thread.status).toBe('error')
   expect(statSync(before.log(threadId)).mode & 0o777).toBe(0o600)
+})
+
+test('half a line that a failed append left swallows no later record', async () => {
+  const { start, store, log } = open()
+  const state = await start()
+  const file = log(state.thread.id)
+  renameSync(file, `${file}.aside`)
+  mkdirSync(file)
+  expect(() => store.setStatus(state, 'running')).toThrow('EISDIR')
+  rmSync(file, { recursive: true })
+  renameSync(`${file}.aside`, file)
+  appendFileSync(file, '{"method":"thread/sta')
+
+  store.setStatus(state, 'error')
+  expect(open().threads.get(state.thread.id)?.thread.status).toBe('error')
 })
 
 test('a rewind empties the history, and what follows it counts', async () => {

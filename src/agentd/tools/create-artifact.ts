@@ -34,7 +34,7 @@ export function artifactTool({
     if (name === '') return { success: false, text: 'Invalid artifact name or format.' }
     const bytes = Buffer.byteLength(content)
     if (bytes > MAX_CONTENT) return { success: false, text: 'Artifact content exceeds 10 MiB.' }
-    const sourceReferences = (input.source_references ?? []).filter(({ url }) => safePublicUrl(url))
+    const sourceReferences = sourceCitationArray(input)
 
     const threadId = state.thread.id
     const finish = beginItem<ArtifactCreatedItem>(store, state, {
@@ -66,3 +66,7 @@ export function artifactTool({
     }
   }
 }
+
+/** The sources that the model names for a file, as far as they are addresses on the web. */
+const sourceCitationArray = ({ source_references = [] }: CreateArtifactArgs) =>
+  source_references.filter(({ url }) => safePublicUrl(url))

@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { searchConversations } from '../search.ts'
 import { closeDb, type DbHandle, openDb } from '../sqlite/handle.ts'
+import { restoreBackup } from './backups.ts'
 import { APP_MIGRATIONS, ENTITY_MIGRATIONS } from './migrations.ts'
 import {
   type Migration,
@@ -123,6 +124,16 @@ test('a failure puts the copy back, with every row where the search index looks 
   expect(searchConversations(db, 'kept').map(hit => hit.conversationId)).toEqual(['second'])
 
   expect(migrate(APP_MIGRATIONS, { clock: () => 1235 }).degradedReadOnly).toBe(false)
+})
+
+test('the write-ahead log of a failed database is gone before its copy is put back', () => {
+  const database = join(folder, 'failed.sqlite')
+  for (const suffix of ['', '-wal', '-shm', '.copy']) writeFileSync(database + suffix, suffix)
+  restoreBackup(database, `${database}.copy`)
+  expect(readdirSync(folder).filter(name => name.startsWith('failed'))).toEqual([
+    'failed.sqlite',
+    'failed.sqlite.copy',
+  ])
 })
 
 test('a failure among steps that only add keeps what was done, and the next start goes on from there', () => {

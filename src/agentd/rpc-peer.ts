@@ -117,7 +117,7 @@ export class RpcPeer implements HostLink {
     return () => listeners.delete(listener)
   }
 
-  /** Gives up on requests that wait for an answer; answers how many. */
+  /** Gives up on requests that wait for an answer; returns how many. */
   cancelPending(reason: string, concerns: (method: string) => boolean = () => true): number {
     const cancelled = [...this.#pending].filter(([, { method }]) => concerns(method))
     for (const [id, { method }] of cancelled) {

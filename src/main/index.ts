@@ -44,16 +44,16 @@ const paths = new PathResolver(resolveUserData(process.env, channel, name, app.a
 app.setRoot(paths.root)
 app.keepDumps()
 
-const surfaces = new WindowRegistry()
+const windowRegistry = new WindowRegistry()
 const isAppUrl = appAddressTest(app.packaged)
-hardenApp(app, { surfaces, isAppUrl, openUrl: url => platform.outside.openUrl(url) })
+hardenApp(app, { windowRegistry, isAppUrl, openUrl: url => platform.outside.openUrl(url) })
 
-const links = new DeepLinks(surfaces)
+const links = new DeepLinks(windowRegistry)
 app.on('link', ({ url }) => links.accept(url))
 app.on('second-start', ({ argv }) => {
   log.info(MAIN_EVENTS.bootSecondInstance)
   for (const url of argv) if (url.startsWith(`${BRAND.urlScheme}://`)) links.accept(url)
-  showExistingMainWindow(surfaces)
+  showExistingMainWindow(windowRegistry)
 })
 if (app.packaged && !(await app.claimSingle())) await app.exit(0)
 
@@ -63,7 +63,7 @@ app.on('quit-asked', quit => {
   void shutdown.quit()
 })
 app.on('activated', () => {
-  if (!shutdown.isQuitting) showExistingMainWindow(surfaces)
+  if (!shutdown.isQuitting) showExistingMainWindow(windowRegistry)
 })
 app.on('windows-gone', () => {
   if (process.platform !== 'darwin') app.quit()
@@ -79,8 +79,8 @@ try {
     platform,
     paths,
     phases,
-    surfaces,
-    validateSender: senderTest(surfaces, isAppUrl),
+    windowRegistry,
+    validateSender: senderTest(windowRegistry, isAppUrl),
     isQuitting: () => shutdown.isQuitting,
     recover,
   })

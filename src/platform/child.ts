@@ -1,7 +1,7 @@
 import { within } from '../node/within.ts'
 import type { ParentPort } from './contract.ts'
 import { ignoreDebuggerSignal } from './node/debugger-signal.ts'
-import { ownTurns } from './node/task-queue.ts'
+import { taskQueue } from './node/task-queue.ts'
 
 const flushAtMostMs = 500
 
@@ -9,7 +9,7 @@ const flushAtMostMs = 500
 export const parentPort: ParentPort | null = process.send ? openPort() : null
 
 function openPort(): ParentPort {
-  const inTurn = ownTurns()
+  const inTurn = taskQueue()
   const unsent = new Set<Promise<unknown>>()
 
   ignoreDebuggerSignal()
@@ -18,7 +18,7 @@ function openPort(): ParentPort {
 
   return {
     onMessage(listener) {
-      // Node keeps what comes before the first listener.
+      // Node buffers the messages that arrive before the first listener is added.
       process.on('message', text => inTurn(() => listener(String(text))))
     },
     post(text) {
@@ -29,7 +29,7 @@ function openPort(): ParentPort {
       unsent.add(sent)
     },
     async exit(code) {
-      // Should the parent go meanwhile, the code still holds.
+      // Set first, so that the exit code also holds if the parent disconnects while we wait.
       process.exitCode = code
       await within(flushAtMostMs, Promise.all(unsent))
       return process.exit(code)

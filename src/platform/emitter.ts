@@ -2,7 +2,7 @@ import type { Events } from './contract.ts'
 import { log } from './log.ts'
 
 interface Entry {
-  // Each list holds listeners of one event only; the names keep them apart, the type cannot.
+  // Typed `never` because one map holds the listeners of all events, and its type cannot tell them apart.
   listener: (event: never) => void
 }
 
@@ -30,7 +30,7 @@ export class Emitter<E> implements Events<E> {
 
   raise<K extends keyof E>(name: K, event: E[K]): void {
     for (const entry of this.#lists.get(name) ?? []) {
-      // An earlier listener may have taken this one away.
+      // An earlier listener may have unsubscribed this one.
       if (!this.#lists.get(name)?.includes(entry)) continue
       try {
         ;(entry.listener as (event: E[K]) => void)(event)
@@ -47,7 +47,7 @@ export class Emitter<E> implements Events<E> {
   }
 }
 
-/** Asks the listeners of a stoppable event; answers whether none of them prevented it. */
+/** Raises a preventable event and returns true when no listener prevented it. */
 export function mayPass(ask: (event: { prevent(): void }) => void): boolean {
   let prevented = false
   ask({

@@ -6,14 +6,14 @@ import { setLog } from './log.ts'
 import { AppLife } from './node/app.ts'
 import { watchPower } from './node/power.ts'
 import { keychain, keyFile, sealing } from './node/secrets.ts'
-import { outside } from './node/system-opener.ts'
-import { places } from './node/system-paths.ts'
+import { systemOpener } from './node/system-opener.ts'
+import { systemPaths } from './node/system-paths.ts'
 import { updates } from './node/updates/update.ts'
 import { utilityHost } from './node/utility.ts'
 
 export type * from './contract.ts'
 
-const where = places(process.env)
+const where = systemPaths(process.env)
 const utility = utilityHost()
 
 const app: AppLife = new AppLife({
@@ -46,7 +46,7 @@ export const platform: Platform = {
   scheme: web.scheme,
   messages: web.messages,
   ...createDesktopServices(web.engines),
-  outside: outside(),
+  outside: systemOpener(),
   power: watchPower(),
   secrets: sealing(where.secretKey === null ? keychain() : keyFile(where.secretKey)),
   utility,

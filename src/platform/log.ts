@@ -13,7 +13,7 @@ let sink: Sink | undefined
  */
 export function log(level: Level, event: `platform.${string}`, fields: object = {}): void {
   const plain = Object.fromEntries(
-    // An error has no members that a log would write.
+    // An error's message and stack are not enumerable, so JSON would write it as {}.
     Object.entries(fields).map(([name, value]) => [name, value instanceof Error ? value.stack : value]),
   )
   if (sink) sink(level, event, plain)
@@ -27,7 +27,7 @@ export function setLog(next: Sink): void {
 
 const ignored = new Set<string>()
 
-/** Notes, once for each name, a wish that this shell accepts but cannot fulfil. */
+/** Logs, once for each name, an option that this shell accepts but cannot honour. */
 export function logIgnored(wish: string): void {
   if (ignored.has(wish)) return
   ignored.add(wish)

@@ -8,11 +8,13 @@ export const DEFAULT_APPEARANCE: Appearance = {
   texture: { type: 'dots', step: 2 },
 }
 
+const DEFAULT_FILE_EDIT_TRUST = 'auto-reversible'
+
 export const DEFAULT_AGENT: AgentSettings = {
   approvalPolicy: 'on-request',
   attendedByDefault: true,
   sandbox: true,
-  fileEdits: 'auto-reversible',
+  fileEdits: DEFAULT_FILE_EDIT_TRUST,
   networkMode: 'ask-unrestricted',
   webEnabledByDefault: true,
   instructions: '',

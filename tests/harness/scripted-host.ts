@@ -34,18 +34,18 @@ export interface ScriptedHost {
   complaints(): string
   /** Adds what the model says next, one step for each request. */
   model(...steps: Step[]): void
-  /** Answers the id of a new thread on the workspace. */
+  /** Returns the id of a new thread on the workspace. */
   startThread(config?: Partial<ExecutionConfig>): Promise<string>
   startTurn(
     threadId: string,
     text: string,
     more?: Partial<DaemonRequests['turn/start'][0]>,
   ): Promise<TurnRecord>
-  /** Answers the turn as it ended, once its thread has come to rest. */
+  /** Returns the turn as it ended, once its thread has come to rest. */
   ended(turn: TurnRecord): Promise<TurnRecord>
   /** Starts a turn and waits for its end. */
   run(threadId: string, text: string, more?: Partial<DaemonRequests['turn/start'][0]>): Promise<TurnRecord>
-  /** Offers direction to a running turn; answers whether it was taken. */
+  /** Offers direction to a running turn; returns whether it was taken. */
   steer(turn: TurnRecord, text: string): Promise<boolean>
   stop(threadId: string): Promise<unknown>
   items(threadId: string): Promise<ThreadItem[]>

@@ -24,7 +24,7 @@ const FAIL_CLOSED: GuardianVerdict = {
   cached: false,
 }
 
-/** Asks the small model; answers its text. */
+/** Asks the small model; returns its text. */
 export type AskGuardian = (
   question: { threadId: string; turnId: string; facts: string },
   signal?: AbortSignal,

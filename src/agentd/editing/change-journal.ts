@@ -117,7 +117,7 @@ export class ChangeJournal {
     })
   }
 
-  /** Takes back what an earlier daemon left half-done, and answers how many change sets that were. */
+  /** Takes back what an earlier daemon left half-done, and returns how many change sets that were. */
   recoverIncomplete(): Promise<number> {
     return this.#inTurn(async () => {
       let finished = 0

@@ -24,7 +24,7 @@ export interface TurnRun {
   deadlineAt: number
 }
 
-/** Does what a turn is there for and answers what it used. Whatever it throws ends the turn badly. */
+/** Does what a turn is there for and returns what it used. Whatever it throws ends the turn badly. */
 export type TurnWork = (run: TurnRun) => Promise<TokenUsage>
 
 export interface TurnServices {

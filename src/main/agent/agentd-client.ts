@@ -176,7 +176,7 @@ export class AgentdClient {
     }
   }
 
-  /** Answers where the question came from: a daemon that has since taken its place counts its ids from 1 again. */
+  /** Replies on the transport that the request came from: a restarted daemon counts its ids from 1 again. */
   async #serve({ id, method, params }: RpcRequest, transport: AgentdTransport): Promise<void> {
     const handler = this.#handlers.get(method)
     if (!handler) {
@@ -228,7 +228,7 @@ export class AgentdClient {
   }
 }
 
-/** Fails for a frame that the daemon would not read: whoever waits for it learns that now. */
+/** Throws for a frame that the daemon would drop, so that the caller fails now and not at its time-out. */
 function encode(frame: RpcFrame): string {
   const line = JSON.stringify(frame)
   if (Buffer.byteLength(line) <= MAX_FRAME_BYTES) return line
@@ -240,7 +240,7 @@ function parseFrame(line: string): RpcFrame | undefined {
     const value = JSON.parse(line)
     return typeof value === 'object' && value !== null ? value : undefined
   } catch {
-    // What cannot be read names no request that could be answered.
+    // An unreadable frame has no id, so no error can be sent back for it.
     return undefined
   }
 }

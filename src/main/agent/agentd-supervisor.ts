@@ -78,7 +78,7 @@ export class UtilityAgentdSupervisor {
       this.#restarts = 0
       this.#launch(false)
     }
-    // Whoever called goes on with a good start itself.
+    // The caller of `start` runs the after-start steps itself, so this start makes up for no failed one.
     this.#startFailed = false
     try {
       await this.#started
@@ -97,7 +97,7 @@ export class UtilityAgentdSupervisor {
     try {
       await this.#options.client.request('shutdown', {}, SHUTDOWN_ANSWER_MS)
     } catch {
-      // It cannot end by itself any more.
+      // The daemon did not take the request to shut down, so it is killed.
       child.kill()
     }
     await within(SHUTDOWN_EXIT_MS, ended)
@@ -152,7 +152,7 @@ export class UtilityAgentdSupervisor {
     const resumableThreadIds = this.resumableThreadIds()
     await onReady({ restart, recoversStart: this.#startFailed, resumableThreadIds })
     this.#startFailed = false
-    // One that ended again meanwhile belongs to the same run of restarts.
+    // Reset the count only if this child still lives; one that died again continues the run of restarts.
     if (this.#child === child) this.#restarts = 0
   }
 

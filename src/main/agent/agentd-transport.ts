@@ -44,7 +44,7 @@ export function utilityTransport(child: Utility): AgentdTransport {
   return {
     write(line) {
       if (closed) throw new AgentdUnavailableError('The agent runtime transport is closed.')
-      // Frames of one turn of the event loop share a message: each costs more than all it holds.
+      // Frames written in one turn of the event loop are batched: a message costs far more than its bytes.
       if (unsent.push(line) === 1) process.nextTick(post)
     },
     onLine: listener => void lineListeners.push(listener),

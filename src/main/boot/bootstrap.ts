@@ -35,7 +35,7 @@ export interface Booted {
 }
 
 export async function bootstrap(options: BootOptions): Promise<Booted> {
-  const { platform, paths, phases, surfaces, isQuitting, recover } = options
+  const { platform, paths, phases, windowRegistry, isQuitting, recover } = options
   const { app, scheme, windows } = platform
   const startedAt = performance.now()
   const elapsedMs = () => Math.round(performance.now() - startedAt)
@@ -62,7 +62,7 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
 
   const bounds = await readStoredWindow(paths.settingsFile)
   const openWindow = () => {
-    const opening = createMainWindow(windows, surfaces, {
+    const opening = createMainWindow(windows, windowRegistry, {
       bridge: built('bridge/index.js'),
       developerTools: !app.packaged,
       bounds,
@@ -79,7 +79,7 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
     ...options,
     async recover(failure) {
       await recover(failure)
-      // The question has taken the first window's place.
+      // The recovery dialog has closed the first window, so another is opened.
       opening = openWindow()
     },
   })

@@ -54,7 +54,7 @@ function openDatabases({ appDb, entitiesDb }: PathResolver, { readOnly = false }
   }
 }
 
-/** SQLite opens any file, and finds out what it is when it reads. */
+/** Opens a database and reads from it: SQLite notices a damaged file only at the first read. */
 function openChecked(path: string, ledgerTable: string, readOnly: boolean): DbHandle {
   const db = openDb({ path, readOnly })
   try {
@@ -67,7 +67,7 @@ function openChecked(path: string, ledgerTable: string, readOnly: boolean): DbHa
   }
 }
 
-/** Answers the databases as they can be used from now on. */
+/** Returns the databases as they can be used from now on. */
 function migrateDatabases(db: EntityStores, paths: PathResolver): EntityStores {
   const backupsDir = paths.backups
   const app = refuseForeign(runMigrations({ db: db.app, ...APP_CHAIN, backupsDir }))
@@ -89,7 +89,7 @@ function migrateDatabases(db: EntityStores, paths: PathResolver): EntityStores {
     enterDegradedMode(restored ? 'restored-from-backup' : 'migration-failed')
     return readable
   } catch (error) {
-    // Reading alone is not to be offered once more.
+    // Not degradable: opening read-only has just failed too, so it is not offered again.
     throw new BootFailure('db-migrate', restored ? 'db-migration-failed' : 'db-corrupt', error)
   }
 }

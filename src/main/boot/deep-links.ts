@@ -9,11 +9,11 @@ const log = createLogger('main')
 
 /** Leads links from outside to the interface. They wait until it is there. */
 export class DeepLinks {
-  readonly #surfaces: WindowRegistry
+  readonly #windowRegistry: WindowRegistry
   #paths: string[] = []
 
-  constructor(surfaces: WindowRegistry) {
-    this.#surfaces = surfaces
+  constructor(windowRegistry: WindowRegistry) {
+    this.#windowRegistry = windowRegistry
   }
 
   /** Anyone can send one, so it can name a place in the interface and nothing else. */
@@ -30,14 +30,14 @@ export class DeepLinks {
   }
 
   flush(): void {
-    const page = this.#surfaces.main?.page
+    const page = this.#windowRegistry.main?.page
     // A page without an address is still to be loaded; the boot flushes after that.
     if (!page?.url || this.#paths.length === 0) return
     if (page.isLoading) {
       page.once('loading', () => this.flush())
       return
     }
-    showExistingMainWindow(this.#surfaces)
+    showExistingMainWindow(this.#windowRegistry)
     for (const path of this.#paths.splice(0)) page.send(NAVIGATE_CHANNEL, { path })
   }
 }

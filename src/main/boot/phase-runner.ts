@@ -62,7 +62,7 @@ export class PhaseRunner {
     }
   }
 
-  /** For what it can start without; answers whether it worked. */
+  /** For what it can start without; returns whether it worked. */
   async optional(phase: BootPhase, work: () => unknown): Promise<boolean> {
     const startedAt = performance.now()
     try {

@@ -13,13 +13,13 @@ export async function recoverStart(
   const { app } = platform
   const error = thrown instanceof BootFailure ? thrown : new BootFailure('ready', 'unknown', thrown)
   const { phase, code, degradable } = error
-  // Once the person has mended it, three such starts must not count as a version that never starts.
+  // A cause that the person can mend (no engine, a full disk) does not count towards a boot loop.
   if (remedyFor(error.cause)) ledger?.withdrawAttempt()
   else ledger?.confirmFailure()
   // An empty window would stand behind the question.
   await app.endEngines()
-  // What was refused may be the application itself, or a folder that holds far more than our data; and from under a
-  // running application nothing may be taken.
+  // Setting the folder aside renames it. That is not offered for a refused folder, which may hold far more than
+  // our data, nor for one that a running Orvo uses.
   const inUse = (error.cause as { code?: unknown } | undefined)?.code === 'PROFILE_BUSY'
   const canSetAside =
     classifyUserDataLocation(paths.root, app.folder).accepted && code !== 'folder-foreign' && !inUse

@@ -15,7 +15,7 @@ export interface ServiceOptions {
   platform: Platform
   paths: PathResolver
   phases: PhaseRunner
-  surfaces: WindowRegistry
+  windowRegistry: WindowRegistry
   validateSender: ValidateSender
   /** Asks the person about a failure; settles when they want to go on with what can still be read. */
   recover: (failure: BootFailure) => Promise<void>
@@ -33,7 +33,7 @@ export interface BootedServices {
 
 /** Brings up all that works behind the window. */
 export async function bootServices(options: ServiceOptions): Promise<BootedServices> {
-  const { platform, paths, phases, surfaces, validateSender, recover } = options
+  const { platform, paths, phases, windowRegistry, validateSender, recover } = options
   const settings = await phases.run('settings', 'unknown', () => SettingsStore.open(paths.settingsFile))
   const db = await bootDatabases(phases, paths, recover)
   const { runtime, detachIpc } = await phases.run('ipc-install', 'unknown', () => {
@@ -42,7 +42,7 @@ export async function bootServices(options: ServiceOptions): Promise<BootedServi
       db,
       settings,
       platform,
-      window: () => surfaces.main,
+      window: () => windowRegistry.main,
       agentdModule: join(platform.app.folder, 'dist/agentd/index.js'),
       appInfo: () => appInfo(platform, settings),
     })

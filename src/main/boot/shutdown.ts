@@ -39,7 +39,7 @@ export class Shutdown {
 
   async quit(): Promise<void> {
     this.#quitAsked = true
-    // Half of the person's data must not be left behind.
+    // Wait for a purge under way, or half of the person's data would stay behind.
     await this.#purged
     await this.#cleanUp()
     await this.#platform.app.exit(0)
@@ -47,10 +47,10 @@ export class Shutdown {
 
   /** Deletes all local data and starts anew. */
   purge(): void {
-    if (!this.isQuitting) this.#purged ??= this.#purge()
+    if (!this.isQuitting) this.#purged ??= this.#runPurge()
   }
 
-  async #purge(): Promise<void> {
+  async #runPurge(): Promise<void> {
     const { app, profiles } = this.#platform
     log.warn(MAIN_EVENTS.purgeBegan)
     await runStep({ name: 'purge-browser-state', work: () => profiles.clearApp(), budgetMs: 2000 })

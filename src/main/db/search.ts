@@ -37,7 +37,7 @@ export function searchConversations(
   return rows.map(row => ({
     conversationId: reqText(row, 'id'),
     title: optText(row, 'title') ?? 'Untitled task',
-    // Whoever marks the matches does it with these two; a message may hold them by itself.
+    // These two control characters mark matches in a snippet, so any that a message itself holds are removed.
     snippet: reqText(row, 'snippet').replaceAll('\u0002', '').replaceAll('\u0003', ''),
     archived: optInt(row, 'archived_at') !== null,
     lastActivityAt: reqInt(row, 'updated_at'),
@@ -54,7 +54,7 @@ function latestTasks(db: DbHandle, state: ArchiveState, most: number) {
 
 function matchingTasks(db: DbHandle, match: string, state: ArchiveState, most: number) {
   const titled = titledTasks(db, match, state, most)
-  // Ranking a common word in all messages takes long, and what they find comes after every title.
+  // Message hits rank below all title hits, so the slow search of messages is skipped when titles fill the list.
   if (titled.length === most) return titled
   return [...titled, ...mentioningTasks(db, match, state, most - titled.length)]
 }

@@ -26,9 +26,12 @@ function openPage() {
   const page = platform.profiles.app.newPage()
   const services = createServicesStub()
   const telemetry = { event: vi.fn(), mintErrorId: () => 'e1' }
-  const surfaces = new WindowRegistry()
-  surfaces.registerView('main', { page, setBounds() {} })
-  const detach = installIpc(platform, senderTest(surfaces, appAddressTest(true)), { services, telemetry })
+  const windowRegistry = new WindowRegistry()
+  windowRegistry.registerView('main', { page, setBounds() {} })
+  const detach = installIpc(platform, senderTest(windowRegistry, appAddressTest(true)), {
+    services,
+    telemetry,
+  })
   const send = (message: object, sender: Sender = { page, frame: ours }) =>
     platform.messages.receive(PROCEDURE_CHANNEL, sender, message)
   return {

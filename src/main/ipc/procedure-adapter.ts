@@ -31,7 +31,7 @@ export interface ProcedureAdapterOptions {
 type Operation = Extract<ClientMessage, { kind: 'op' }>
 type Requests = Map<number, AbortController>
 
-/** Why a request was cancelled whose page is no longer there to read what becomes of it. */
+/** The abort reason for requests of a page that has gone; they get no reply. */
 const PAGE_LEFT = Symbol('page left')
 
 /** Answers the pages' procedure calls; returns the function that cancels them all and stops. */
@@ -69,7 +69,7 @@ export function attachProcedureAdapter(options: ProcedureAdapterOptions): () => 
     }
     const removers = [
       page.on('navigating', ({ sameDocument }) => sameDocument || cancelAll(PAGE_LEFT)),
-      // Until the next document has come, the last one goes on asking.
+      // Again on arrival: the old document can still send requests while the new one loads.
       page.on('arrived', () => cancelAll(PAGE_LEFT)),
       page.on('gone', () => cancelAll(PAGE_LEFT)),
       page.on('destroyed', () => {
@@ -100,7 +100,7 @@ async function answer(
   signal: AbortSignal,
 ): Promise<void> {
   const reply = (answer: ServerAnswer) => {
-    // The document that follows in the same page counts its ids from 1 again.
+    // A reply would reach the page's next document, which counts its ids from 1 again.
     if (page.destroyed || signal.reason === PAGE_LEFT) return
     page.send(PROCEDURE_REPLY_CHANNEL, { id, ...answer } satisfies ServerMessage)
   }

@@ -60,7 +60,7 @@ export class LogSink {
     const line = `${encode(record)}\n`
     this.#chain = this.#chain
       .then(async () => {
-        // Counted only now: a flood that still waits must not drive out the older files.
+        // Counted when written, not when queued, or a burst of lines would rotate the older files away.
         this.#bytes += Buffer.byteLength(line)
         if (this.#bytes > options.maxBytes) await this.#rotate(options)
         await appendFile(options.file, line, { mode: 0o600 })

@@ -40,7 +40,7 @@ const PATTERNS: readonly (readonly [label: string, pattern: RegExp])[] = [
   ['api-key-header', /\b(x-api-key\s*[:=]\s*)["']?[\w.~+/=-]{8,}["']?/gi],
   ['bearer', /\b()bearer\s+[\w.~+/=-]{8,}/gi],
   ['cookie', /\b(set-cookie|cookie)\s*[:=]\s*[^\r\n]{4,}/gi],
-  // Looks only where a word of three parts begins: a long text of half tokens took minutes otherwise.
+  // The look-behind anchors at a word's start; without it a long run of near-tokens took minutes.
   ['jwt', /(?<![\w-])(?=[\w-]+\.[\w-]{8,}\.[\w-]{8})((?:[\w-]*?-)?)eyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}/g],
   ['aws-key-id', /\b()(?:AKIA|ASIA)[A-Z0-9]{12,}/g],
   ['forge-token', /\b()(?:gh[pousr]_|glpat[-_])[\w-]{16,}/g],

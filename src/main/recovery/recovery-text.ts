@@ -34,7 +34,7 @@ function describe({ code, phase, degradable }: RecoveryRequest): string {
     case 'db-corrupt':
       return 'The local database could not be opened. It looks damaged.'
     case 'db-migration-failed':
-      // What can still be tried has stopped before the snapshot was back.
+      // A degradable failure stopped before the snapshot was restored, so the text must not say that it was.
       return degradable
         ? 'An update to the local database did not finish.'
         : 'An update to the local database did not finish. The pre-update snapshot has been put back.'

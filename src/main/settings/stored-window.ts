@@ -15,7 +15,7 @@ export async function readStoredWindow(
     const placed = Number.isInteger(x) && Number.isInteger(y)
     return { ...DEFAULT_WINDOW, ...(sized && { width, height }), ...(placed && { x, y }) }
   } catch {
-    // There are none yet, or the settings will soon be repaired.
+    // The file is missing or damaged; the settings store repairs it a moment later.
     return DEFAULT_WINDOW
   }
 }

@@ -118,7 +118,7 @@ export class UpdaterService {
         else this.#set({ phase: 'idle', detail: INERT_DETAIL })
       }
     } catch (error) {
-      // Of a feed that the person has left meanwhile nobody wants to hear.
+      // An error of a feed that the person has since switched away from is dropped.
       if (feed === this.#feed) this.#fail(error)
     }
     return this.#state
@@ -183,7 +183,7 @@ export class UpdaterService {
         if (this.#state.phase === 'available') this.#set({ ...this.#state, phase: 'downloading' })
       }),
       port.on('downloaded', ({ version }) => {
-        // After another check the client tells it again, perhaps while it is being installed.
+        // Each later check reports the same download again, perhaps while it is being installed.
         if (this.#installing || this.#unverifiable.has(version)) return
         this.#staged = version
         this.#set({ phase: 'downloaded', version, busyReason: this.#options.busy().reason })
@@ -209,7 +209,7 @@ export class UpdaterService {
     }
   }
 
-  /** Answers whether the client now reads the feed of the person's ring. */
+  /** Returns whether the client now reads the feed of the person's ring. */
   #applyFeed(port: UpdateClient): boolean {
     const url = this.#feedOverride ?? `${FEED_BASE_URL}/${feedChannel(this.#options.settings().channel)}`
     if (url === this.#feed?.url) return true

@@ -4,7 +4,7 @@ import { classifyExternal } from './external-address.ts'
 import type { WindowRegistry } from './window-registry.ts'
 
 export interface Hardening {
-  surfaces: WindowRegistry
+  windowRegistry: WindowRegistry
   isAppUrl: (url: string) => boolean
   openUrl: Outside['openUrl']
 }
@@ -19,8 +19,8 @@ export function hardenApp(app: Pick<App, 'on'>, hardening: Hardening): () => voi
   return app.on('page-made', ({ page }) => hardenWebContents(page, hardening))
 }
 
-function hardenWebContents(page: Page, { surfaces, isAppUrl, openUrl }: Hardening): void {
-  /** Answers why not, when the address may not open in the person's browser. */
+function hardenWebContents(page: Page, { windowRegistry, isAppUrl, openUrl }: Hardening): void {
+  /** Returns why not, when the address may not open in the person's browser. */
   const openOutside = (address: string) => {
     const verdict = classifyExternal(address)
     if (!verdict.ok) return verdict.reason
@@ -34,7 +34,7 @@ function hardenWebContents(page: Page, { surfaces, isAppUrl, openUrl }: Hardenin
   })
   page.setNavigationRule(({ url, top }) => {
     if (isAppUrl(url)) return true
-    const where = top ? { kind: surfaces.kindOf(page) ?? null } : { frame: true }
+    const where = top ? { kind: windowRegistry.kindOf(page) ?? null } : { frame: true }
     log.warn(MAIN_EVENTS.securityNavigationBlocked, { url, ...where })
     if (top) openOutside(url)
     return false

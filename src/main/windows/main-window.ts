@@ -21,14 +21,14 @@ export interface MainWindowOptions {
   bounds: { width: number; height: number; x: number | null; y: number | null }
   /** Whether to leave the focus where it is. */
   inactive: boolean
-  /** Until then a Mac's window is only put away. */
+  /** On a Mac, closing the window only hides it, unless the application is quitting. */
   isQuitting: () => boolean
 }
 
 /** Opens the window, still empty. It shows itself once its page has drawn something. */
 export async function createMainWindow(
   windows: Windows,
-  surfaces: WindowRegistry,
+  windowRegistry: WindowRegistry,
   { bridge, developerTools, bounds, inactive, isQuitting }: MainWindowOptions,
 ): Promise<Window> {
   const startedAt = Date.now()
@@ -44,7 +44,7 @@ export async function createMainWindow(
     minHeight: MIN_HEIGHT,
     look,
   })
-  surfaces.registerWindow('main', window)
+  windowRegistry.registerWindow('main', window)
   log.info(MAIN_EVENTS.windowCreated, { vibrancy: 'vibrancy' in look, width, height })
 
   window.once('painted', () => {
@@ -65,8 +65,8 @@ export async function createMainWindow(
 }
 
 /** Brings the window back from wherever it is. */
-export function showExistingMainWindow(surfaces: WindowRegistry): void {
-  const window = surfaces.main
+export function showExistingMainWindow(windowRegistry: WindowRegistry): void {
+  const window = windowRegistry.main
   if (window?.minimised) window.restore()
   window?.show()
 }
@@ -85,7 +85,7 @@ function installFullScreenBridge(window: Window): void {
     window.page.send(FULL_SCREEN_CHANGED_CHANNEL, on)
     log.debug(MAIN_EVENTS.windowFullScreenChanged, { fullScreen: on })
     if (on || !isMac) return
-    // The system puts them back to its own place.
+    // macOS resets the position of the window buttons, so it is set again.
     window.placeButtons(TRAFFIC_LIGHT_POSITION)
     log.debug(MAIN_EVENTS.windowTrafficLightReapplied)
   })

@@ -9,9 +9,12 @@ export type SenderVerdict =
 export type ValidateSender = (sender: Sender, expected: SenderKind) => SenderVerdict
 
 /** Only the interface itself is served: a page of ours, its top frame, at our own address. */
-export function senderTest(surfaces: WindowRegistry, isAppUrl: (url: string) => boolean): ValidateSender {
+export function senderTest(
+  windowRegistry: WindowRegistry,
+  isAppUrl: (url: string) => boolean,
+): ValidateSender {
   return ({ page, frame }, expected) => {
-    const kind = surfaces.senderKindOf(page)
+    const kind = windowRegistry.senderKindOf(page)
     if (!kind) return { ok: false, reason: 'untrusted-webcontents' }
     if (kind !== expected) return { ok: false, reason: 'kind-mismatch' }
     if (!frame) return { ok: false, reason: 'no-frame' }

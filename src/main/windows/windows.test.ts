@@ -6,10 +6,10 @@ const isAppUrl = appAddressTest(true)
 
 test('a tab of the task browser follows the rules of its task, and may ask nothing of us', async () => {
   const { app, messages, outside, profiles } = fakePlatform()
-  const surfaces = new WindowRegistry()
-  hardenApp(app, { surfaces, isAppUrl, openUrl: outside.openUrl })
+  const windowRegistry = new WindowRegistry()
+  hardenApp(app, { windowRegistry, isAppUrl, openUrl: outside.openUrl })
   const tab = await (await profiles.open('persist:orvo-browser-1')).newView()
-  surfaces.registerView('browser-tab', tab)
+  windowRegistry.registerView('browser-tab', tab)
   expect(tab.page.mayNavigate({ url: 'https://example.org/', top: true })).toBe(false)
   tab.page.setNavigationRule(() => true)
   expect(tab.page.mayNavigate({ url: 'https://example.org/', top: true })).toBe(true)
@@ -17,7 +17,7 @@ test('a tab of the task browser follows the rules of its task, and may ask nothi
   let rejected = 0
   const handleInvoke = invokeGuard({
     messages,
-    validateSender: senderTest(surfaces, isAppUrl),
+    validateSender: senderTest(windowRegistry, isAppUrl),
     onSenderRejected: () => rejected++,
   })
   const stop = handleInvoke('clipboard:write-text', payload => payload)
@@ -25,7 +25,7 @@ test('a tab of the task browser follows the rules of its task, and may ask nothi
     messages.ask('clipboard:write-text', { page: tab.page, frame: { url: 'app://app/', top: true } }, 'x')
   await expect(ask()).rejects.toThrow(/^rejected$/)
   expect(rejected).toBe(1)
-  surfaces.registerView('main', tab)
+  windowRegistry.registerView('main', tab)
   expect(await ask()).toBe('x')
 
   expect(() => handleInvoke('clipboard:write-text', () => {})).toThrow('duplicate invoke registration')
@@ -57,7 +57,7 @@ test.each([
   [[], false],
 ] as const)('the interface asks for the devices %j, and gets them: %s', (media, granted) => {
   const { app, outside, profiles } = fakePlatform()
-  hardenApp(app, { surfaces: new WindowRegistry(), isAppUrl, openUrl: outside.openUrl })
+  hardenApp(app, { windowRegistry: new WindowRegistry(), isAppUrl, openUrl: outside.openUrl })
   profiles.app.newPage()
   expect(profiles.app.mayUse({ permission: 'media', media: [...media], url: 'app://app/' })).toBe(granted)
 })

@@ -16,11 +16,11 @@ const program = await write(
   'entry',
   `import { appendFileSync } from 'node:fs'
    import { AppLife } from './node/app.ts'
-   import { places } from './node/places.ts'
+   import { systemPaths } from './node/places.ts'
    const say = line => appendFileSync(process.env.LINES, line + '\\n')
    const app = new AppLife({
      build: { packaged: true, version: '1.2.3', folder: '/app' },
-     places: places(process.env),
+     places: systemPaths(process.env),
      engineVersion: () => '',
      windowsMayClose: () => { say('closing'); return !app.extras.held },
      endEngines: async () => { say('engines end'); await new Promise(done => setTimeout(done, 50)); say('engines ended') },

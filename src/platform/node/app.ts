@@ -6,13 +6,13 @@ import { Emitter, mayPass } from '../emitter.ts'
 import { log, logIgnored } from '../log.ts'
 import { ignoreDebuggerSignal } from './debugger-signal.ts'
 import type { Start } from './single-instance-lock.ts'
-import type { Places } from './system-paths.ts'
+import type { SystemPaths } from './system-paths.ts'
 
 const linkStart = `${BRAND.urlScheme}://`
 
 export interface AppParts {
   build: { packaged: boolean; version: string; folder: string }
-  places: Places
+  places: SystemPaths
   /** "" until one has run. */
   engineVersion(): string
   /** Asks the open windows whether they may close. */
@@ -50,12 +50,12 @@ export class AppLife extends Emitter<AppEvents> implements App {
     process.on('SIGHUP', () => {
       this.#hungUp = true
     })
-    // Once their terminal is closed they fail for every line, and the report of that would be one more.
+    // With the terminal closed every write raises an error, and logging that error would raise the next.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
     this.#started = this.#start()
   }
 
-  /** Worked out when asked for: it takes a start longer than anything else here. */
+  /** Computed on demand: the first use of `Intl` is slow enough to delay the start. */
   get locale(): string {
     const { language, region } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).maximize()
     return `${language}-${region}`
@@ -86,11 +86,11 @@ export class AppLife extends Emitter<AppEvents> implements App {
   async claimSingle(): Promise<boolean> {
     const start = { argv: process.argv, cwd: process.cwd() }
     const heard = (second: Start) => this.raise('second-start', second)
-    // It brings the database library, which a start that claims nothing has no need to wait for.
+    // Imported late: the lock needs the SQLite library, which unpackaged builds need not wait for.
     this.#claim ??= import('./single-instance-lock.ts')
       .then(({ claimSingle }) => claimSingle(this.#parts.places.cache, this.root, start, heard))
       .catch(error => {
-        // Better two starts than none: the window's profile still lets in only one.
+        // Start without the lock rather than not at all: Chromium's own profile lock still stops a second window.
         log('error', 'platform.claim_failed', { error })
         return () => {}
       })
@@ -122,10 +122,10 @@ export class AppLife extends Emitter<AppEvents> implements App {
 
   async #start(): Promise<void> {
     await nextTurn()
-    // An entry that waits for the claim has more to say after it.
+    // The entry module awaits the single-instance lock, and registers more listeners after it.
     await this.#claim
     await nextTurn()
-    // Who has lost the claim must not begin to boot while it leaves.
+    // A process that lost the lock is exiting, and must not begin to boot meanwhile.
     await this.#leaving
     this.ready = true
     for (const url of process.argv.filter(argument => argument.startsWith(linkStart)))
@@ -135,9 +135,9 @@ export class AppLife extends Emitter<AppEvents> implements App {
   async #leave(code: number): Promise<never> {
     try {
       await this.#parts.endEngines()
-      // Last, so that nobody has the time to start them again.
+      // Killed last, so that their supervisor has no time left to restart them.
       this.#parts.killUtilities()
-      // The successor must find the claim free.
+      // Release the single-instance lock before the relaunched process asks for it.
       const release = await this.#claim
       release?.()
     } catch (error) {
@@ -151,7 +151,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
       }).unref()
     }
     if (this.#hungUp) {
-      // Node would abort, as it cannot give a terminal that is gone its old settings back.
+      // On exit Node restores the terminal's settings, and aborts if the terminal is gone.
       for (const stream of [0, 1, 2]) closeSync(stream)
     }
     return process.exit(code)

@@ -5,8 +5,8 @@ const tickMs = 2000
 const asleepFromMs = 10_000
 
 /**
- * Tells of the machine's sleep at its waking: a timer that comes late by far was not running meanwhile.
- * A stopped process counts as asleep too.
+ * Detects that the machine has slept: a timer that fires far too late was not running in between. So `suspend` and
+ * `resume` are both raised on waking. A stopped process counts as asleep too.
  */
 export function watchPower(): Power {
   const power = new Emitter<PowerEvents>()

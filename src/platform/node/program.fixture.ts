@@ -10,7 +10,7 @@ export function programs() {
   symlinkSync(join(import.meta.dirname, '../../../node_modules'), join(folder, 'node_modules'))
   return {
     folder,
-    /** Answers the program's file. */
+    /** Returns the program's file. */
     async write(name: string, code: string): Promise<string> {
       const outfile = join(folder, `${name}.mjs`)
       await build({

@@ -16,7 +16,7 @@ const nonceBytes = 12
 const tagBytes = 16
 const headBytes = 1 + nonceBytes + tagBytes
 
-/** Where the one key of this person lies. Both fail when it is there but must not or cannot be used. */
+/** Where the encryption key is stored. Both operations fail when a key exists but is unsafe or unreadable. */
 export interface KeyPlace {
   read(): Promise<Buffer | null>
   /** Keeps the key unless there is one already. */
@@ -39,7 +39,7 @@ export function sealing(place: KeyPlace): Secrets {
       let key = await place.read()
       if (!key) {
         await place.keep(randomBytes(keyBytes))
-        // Another process may have been first: what is kept counts.
+        // Another process may have stored its key first, so read back the one that was kept.
         key = await place.read()
       }
       if (!key) throw fault('FAILED', 'The key for stored secrets could not be kept.')
@@ -83,7 +83,7 @@ export function keyFile(path: string): KeyPlace {
     async keep(key) {
       const folder = dirname(path)
       await mkdir(folder, { recursive: true, mode: 0o700 })
-      // Written aside and then linked: the file appears whole, and never in place of another.
+      // Written to a temporary file and hard-linked: the key file appears whole, and never replaces another.
       const aside = `${path}.${randomUUID()}`
       try {
         const file = await open(aside, 'wx', 0o600)
@@ -114,13 +114,13 @@ export function keychain(program = '/usr/bin/security'): KeyPlace {
       const child = execFile(program, args, { env: childEnvironment() }, (error, output) => {
         if (!error) resolve(output)
         else if (error.code === itemNotFound) resolve(null)
-        // The error itself would tell what was asked and answered.
+        // The original error is dropped: its message quotes the command and its output, and so the key.
         else reject(fault('FAILED', 'The login keychain could not be used.'))
       })
-      // A program that has ended reads nothing; its exit tells why.
+      // Writing fails when the program has already exited; its exit code reports that failure.
       child.stdin?.on('error', () => {}).end(input)
     })
-  // Each question starts a program, and every request to a model opens a secret or two.
+  // Cached, because each keychain lookup starts a program and every model request decrypts a secret.
   let known: Buffer | null = null
   return {
     async read() {

@@ -13,15 +13,14 @@ export interface Start {
   cwd: string
 }
 
-/** A holder that is busy with its own start answers late; one that is stopped never does. */
+/** How long to wait for the lock's holder: it answers late while it boots, and never while it is suspended. */
 const answerWithinMs = 10_000
 
 /**
- * Makes this process the only one for a data root and answers how to give that up; or hands this start to the
- * one that is, and answers null.
- *
- * The claim is a lock on a database, which the system frees when its holder crashes. The socket beside it only
- * carries starts: were it the claim itself, two processes that find a dead one could both take it over.
+ * Makes this process the only one for a data root and returns the function that releases the lock. If another
+ * process holds it, forwards this launch's arguments there and returns null. The lock is an exclusive SQLite lock,
+ * which the system frees when its holder crashes. The socket beside it only carries the arguments: were it the
+ * lock, two processes that find a stale socket could both take it over.
  */
 export async function claimSingle(
   folder: string,
@@ -46,7 +45,7 @@ export async function claimSingle(
       }
     }
     if (await handOver(socket, start, giveUpAt - Date.now())) return null
-    // The holder does not listen yet, is just leaving, or was only trying the lock as we did.
+    // Try again: the holder may not be listening yet, may be exiting, or may itself only have probed the lock.
     await delay(20 + Math.random() * 30)
   }
   log('warn', 'platform.start_not_handed_over')
@@ -79,18 +78,18 @@ async function listen(path: string, onStart: (start: Start) => void): Promise<Se
         onStart(JSON.parse(sent))
         connection.end('taken')
       } catch (error) {
-        // It was killed before it had said all.
+        // The second process was killed in the middle of its message.
         log('warn', 'platform.start_unreadable', { error })
         connection.destroy()
       }
     })
-    // A start that was given up meanwhile.
+    // The second process gave up and closed the connection.
     connection.on('error', () => connection.destroy())
   })
   const listening = new Promise<Server | null>(resolve => {
     server.once('listening', () => resolve(server))
     server.once('error', error => {
-      // The claim holds all the same: a second start ends without a word to us.
+      // The lock still holds; only the arguments of later launches will not reach us.
       log('warn', 'platform.starts_not_heard', { error })
       resolve(null)
     })
@@ -99,7 +98,7 @@ async function listen(path: string, onStart: (start: Start) => void): Promise<Se
   return listening
 }
 
-/** Answers whether the holder took the start. */
+/** Returns whether the holder took the start. */
 async function handOver(path: string, start: Start, withinMs: number): Promise<boolean> {
   const connection = connect(path)
   const timer = setTimeout(() => connection.destroy(), withinMs)
@@ -107,7 +106,7 @@ async function handOver(path: string, start: Start, withinMs: number): Promise<b
     connection.end(JSON.stringify(start))
     return (await text(connection)) === 'taken'
   } catch {
-    // Nobody listens there, or no longer: the lock tells what that means.
+    // Nobody listens on the socket; the caller tries the lock again.
     return false
   } finally {
     clearTimeout(timer)

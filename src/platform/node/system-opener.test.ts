@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { outside } from './system-opener.ts'
+import { systemOpener } from './system-opener.ts'
 
 let folder: string
 let calls: string
@@ -28,7 +28,7 @@ const seen = () => (existsSync(calls) ? readFileSync(calls, 'utf8') : '')
 
 test('a web address and a file reach the opener as one argument, without our keys', async () => {
   opener('xdg-open')
-  const out = outside('linux')
+  const out = systemOpener('linux')
   await out.openUrl('https://example.org/a b?q=$(id)&x=;id')
   const file = join(folder, '; id "$HOME".txt')
   writeFileSync(file, '')
@@ -40,7 +40,7 @@ test('a web address and a file reach the opener as one argument, without our key
 
 test('nothing else is opened', async () => {
   opener('xdg-open')
-  const out = outside('linux')
+  const out = systemOpener('linux')
   for (const url of [
     'file:///etc/passwd',
     '-o',
@@ -59,16 +59,16 @@ test('nothing else is opened', async () => {
 
 test('a failing or missing opener is told', async () => {
   opener('xdg-open', 3)
-  await expect(outside('linux').openUrl('https://example.org')).rejects.toMatchObject({ code: 'FAILED' })
-  expect(await outside('linux').openFile(folder)).toContain('could open')
+  await expect(systemOpener('linux').openUrl('https://example.org')).rejects.toMatchObject({ code: 'FAILED' })
+  expect(await systemOpener('linux').openFile(folder)).toContain('could open')
   vi.stubEnv('PATH', join(folder, 'nowhere'))
-  expect(await outside('linux').openFile(folder)).toContain('no "xdg-open"')
+  expect(await systemOpener('linux').openFile(folder)).toContain('no "xdg-open"')
 })
 
 test('a Mac shows the file itself and opens its settings', async () => {
   opener('open')
-  outside('darwin').showInFolder(folder)
+  systemOpener('darwin').showInFolder(folder)
   await expect.poll(seen).toBe(`-R\n${folder}\n`)
-  await outside('darwin').openAutomationSettings()
+  await systemOpener('darwin').openAutomationSettings()
   expect(seen()).toContain('Privacy_Automation')
 })

@@ -6,14 +6,14 @@ import type { Outside } from '../contract.ts'
 import { fault } from '../fault.ts'
 import { log } from '../log.ts'
 
-/** The opener may live as long as the program it started: one that runs this long has found it. */
+/** `xdg-open` may run as long as the program it started, so one that has not failed by then counts as a success. */
 const openedAfterMs = 3000
 
 /** Hands addresses and files to the system's own programs, without a shell between. */
-export function outside(os: NodeJS.Platform = process.platform): Outside {
+export function systemOpener(os: NodeJS.Platform = process.platform): Outside {
   const opener = os === 'darwin' ? 'open' : 'xdg-open'
 
-  /** Answers "" or why it did not open. */
+  /** Returns "" or why it did not open. */
   const open = (...args: string[]) =>
     new Promise<string>(resolve => {
       const child = spawn(opener, args, { env: childEnvironment(), detached: true, stdio: 'ignore' })

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 
-export interface Places {
+export interface SystemPaths {
   /** Where applications keep their data. */
   appData: string
   /** The layer's own files, outside every data root: the single-start claim, the boxes' profile, a staged update. */
@@ -11,7 +11,7 @@ export interface Places {
 }
 
 /** Where things lie on this system. Nothing is made here. */
-export function places(env: NodeJS.ProcessEnv, os: NodeJS.Platform = process.platform): Places {
+export function systemPaths(env: NodeJS.ProcessEnv, os: NodeJS.Platform = process.platform): SystemPaths {
   const home = env.HOME || homedir()
   if (os === 'darwin') {
     return {

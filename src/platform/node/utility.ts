@@ -4,7 +4,7 @@ import { PassThrough, type Readable } from 'node:stream'
 import { within } from '../../node/within.ts'
 import type { Utilities, Utility, UtilityEvents } from '../contract.ts'
 import { Emitter } from '../emitter.ts'
-import { ownTurns } from './task-queue.ts'
+import { taskQueue } from './task-queue.ts'
 
 /** A program started by the child may hold its standard error open for good. */
 const stderrGraceMs = 250
@@ -23,7 +23,7 @@ export function utilityHost(): UtilityHost {
         fork(file, [], {
           cwd: options.cwd,
           env: options.env,
-          // Control-C in a terminal is ours to answer: it must not end the child beside us.
+          // In a process group of its own, so that Control-C reaches only us and the child is shut down in order.
           detached: true,
           execArgv: [`--title=${options.title}`],
           serialization: 'advanced',
@@ -49,16 +49,16 @@ class UtilityProcess extends Emitter<UtilityEvents> implements Utility {
     this.#child = child
     // Node makes no stream when the program could not be started.
     this.stderr = child.stderr ?? new PassThrough().end()
-    const inTurn = ownTurns()
+    const inTurn = taskQueue()
     const end = (code: number) => inTurn(() => this.raise('ended', { code }))
 
     child.once('spawn', () => inTurn(() => this.raise('started', {})))
     child.on('message', text => inTurn(() => this.raise('message', String(text))))
     child.on('error', () => {
-      // Errors of a running child are those of its channel, and its exit tells the rest.
+      // Without a pid the program never started. Later errors are the channel's, and the exit event follows them.
       if (child.pid === undefined) end(-1)
     })
-    // The exit is known before the last messages have been read.
+    // The exit event can come before the last messages are read, so wait for the channel to close too.
     const exited = new Promise<number>(resolve =>
       child.once('exit', (code, signal) => resolve(signal ? 128 + constants.signals[signal] : (code ?? 1))),
     )

@@ -129,12 +129,12 @@ export class ManagedAccountStore implements CredentialProvider {
     return this.#callWith(session, `${SESSION_UNREADABLE} Sign in again.`, path, request)
   }
 
-  /** For what the service also tells those who are not signed in. */
+  /** For routes that work without an account; sends the session when there is one. */
   async optionalSessionFetch(path: string, request?: ServiceRequest): Promise<Response> {
     return (await this.sealedSession()) ? this.serviceFetch(path, request) : this.#call(path, request)
   }
 
-  /** For whoever has to call the service after the account was deleted from this machine. */
+  /** The sealed session, kept for a remote deletion that must be retried after the local data is gone. */
   async sealedSession(): Promise<SealedEnvelope | null> {
     return (await this.#file.read())?.sessionToken ?? null
   }
@@ -147,7 +147,7 @@ export class ManagedAccountStore implements CredentialProvider {
     return this.#callWith(session, SESSION_UNREADABLE, path, request)
   }
 
-  /** The last one known when the service does not tell; null when it never did. */
+  /** Falls back to the last known allowance when the service does not answer; null when there is none. */
   async #allowanceOf(account: StoredAccount, token: string): Promise<AccountAllowance | null> {
     const known = this.#known?.of === account ? this.#known : undefined
     if (known && Date.now() - known.fetchedAt < ALLOWANCE_TTL_MS) return known.allowance
@@ -159,7 +159,7 @@ export class ManagedAccountStore implements CredentialProvider {
         return allowance
       }
     } catch {
-      // Nothing is withheld for want of this number: the service itself refuses what is not paid for.
+      // A missing allowance blocks nothing: the service itself refuses requests that are not paid for.
     }
     return known?.allowance ?? null
   }
@@ -184,14 +184,14 @@ export class ManagedAccountStore implements CredentialProvider {
         signal: AbortSignal.timeout(TIMEOUT_MS),
       })
     } catch (error) {
-      // Only its cause: the failure itself can quote the header with the session.
+      // Only the cause is kept: the error's own message can quote the header that holds the session.
       const { cause } = error as Error
       throw new Error('The account service could not be reached.', { cause })
     }
   }
 }
 
-/** What a parser says would quote the answer, and with it the session. */
+/** A fixed sentence, because a parser's error would quote the response and with it the session. */
 function unexpected(): never {
   throw new Error('The account service returned an unexpected response.')
 }

@@ -33,7 +33,7 @@ import {
 import { HeldApprovals, type HoldReason } from './held-approvals.ts'
 import { recordDecision } from './record-decision.ts'
 
-/** Enough to keep a key that was meant for something else from allowing anything. */
+/** A new card ignores the keyboard this long, so that a key meant for something else approves nothing. */
 const KEYBOARD_QUIET_MS = 500
 const FIVE_MINUTES_MS = 5 * 60_000
 const APPROVAL_TIMEOUT_MS = 10 * 60_000
@@ -55,7 +55,7 @@ export class ApprovalBridge {
   readonly #options: ApprovalOptions
   readonly #grants: ApprovalGrants
   readonly #held: HeldApprovals
-  /** By thread. One that nobody has told of counts as attended. */
+  /** By thread id. A thread without an entry counts as attended. */
   readonly #attended = new Map<string, boolean>()
   readonly #live = new Map<string, LiveCard>()
   /** When the live cards of the last hour were shown, the oldest first. */
@@ -281,7 +281,7 @@ export class ApprovalBridge {
     live?.answer(this.#held.hold(live.card, reason))
   }
 
-  /** Takes a live card off the screen. Whoever does so owes its question an answer. */
+  /** Takes a live card off the screen. The caller must then answer the daemon's request. */
   #take(requestId: string): LiveCard | undefined {
     const live = this.#live.get(requestId)
     if (!live) return undefined

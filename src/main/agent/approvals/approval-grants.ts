@@ -51,7 +51,7 @@ export class ApprovalGrants {
 
   allowForTask(threadId: string, { scope, key, label }: GrantOffer): void {
     const expiresAt = now() + TASK_GRANT_TTL_MS
-    // Written first: what the log does not know of is not in force.
+    // Audited first: if the audit log cannot be written, the grant must not take effect.
     appendAudit(this.#db, {
       actor: 'user',
       kind: 'policy_change',

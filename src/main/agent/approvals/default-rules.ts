@@ -5,7 +5,7 @@ import type { AskableAction } from './approval-requests.ts'
 export const UNKNOWN_ORIGIN = 'unknown origin'
 
 const FORCE_PUSH = new Set(['--force', '--force-with-lease', '-f'])
-/** They make something run later, when nobody watches. */
+/** Programs that schedule other programs to run later, unattended. */
 const SCHEDULERS = new Set(['launchctl', 'crontab', 'at'])
 const MONEY = 'payment|charge|checkout|transfer|payout|refund|invoice'
 const SHARP_CONNECTOR_OPERATION = new RegExp(`${MONEY}|(^|\\.)(delete|destroy|remove|purge)`, 'i')

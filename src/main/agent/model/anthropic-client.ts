@@ -28,7 +28,7 @@ const DEFAULT_TIMEOUT_MS = 600_000
 const DEFAULT_MAX_RETRIES = 3
 const DEFAULT_BASE_BACKOFF_MS = 500
 const DEFAULT_MAX_BACKOFF_MS = 20_000
-/** Whoever waits for the answer would not wait longer. */
+/** The longest "retry-after" that is honoured; the daemon's wait for the stream would not last longer. */
 const MAX_RETRY_AFTER_MS = 180_000
 
 export interface AnthropicClientOptions {
@@ -124,7 +124,7 @@ export class AnthropicClient {
           signal,
           middleware: [hearPings(() => onEvent({ type: 'ping' }))],
         })
-        // Heard at once: the library goes on to build the message out of the events themselves.
+        // Relayed synchronously: the library later mutates these events while it assembles the message.
         stream.on('streamEvent', event => {
           hasRelayed = true
           onEvent(event)
@@ -144,13 +144,13 @@ export class AnthropicClient {
     }
   }
 
-  /** Random, so that those who failed together do not come back together. */
+  /** With jitter, so that requests that failed together do not retry together. */
   #backoffMs(attempt: number): number {
     const { baseBackoffMs, maxBackoffMs } = this.#options
     return Math.floor(Math.random() * Math.min(maxBackoffMs, baseBackoffMs * 2 ** attempt))
   }
 
-  /** One for all requests of a credential, which may change from one request to the next. */
+  /** The client is cached for each credential; the credential may change from one request to the next. */
   async #libraryFor(credential: ProviderCredential): Promise<Anthropic> {
     const { apiKey, baseUrl = PROVIDER_ORIGIN } = credential
     if (this.#library?.apiKey !== apiKey || this.#library.baseURL !== baseUrl) {
@@ -160,10 +160,14 @@ export class AnthropicClient {
   }
 }
 
-/** Whatever is left out here, the library would take from the environment. It is loaded late, for no start needs it. */
+/**
+ * Every option is set, since the library reads missing ones from the environment. Imported late, to keep the start
+ * fast.
+ */
 async function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: number): Promise<Anthropic> {
   const { Anthropic } = await import('@anthropic-ai/sdk')
-  // No option keeps these out. They are meant for a gateway, hold its tokens, and would replace the person's key.
+  // The library has no option to ignore these headers. They can hold a gateway's tokens or replace the person's
+  // key.
   delete process.env.ANTHROPIC_CUSTOM_HEADERS
   return new Anthropic({
     apiKey,
@@ -171,7 +175,7 @@ async function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: numb
     // The account's service knows a session by this header alone.
     ...(baseUrl && { defaultHeaders: { 'x-api-key': apiKey, authorization: null } }),
     timeout,
-    // Ours are the retries: the library's know no limit of spending.
+    // We retry ourselves: the library's retries would bypass the spending limits.
     maxRetries: 0,
     logLevel: 'off',
     openTelemetry: false,

@@ -10,10 +10,10 @@ export interface ErrorDecision {
   requestId?: string
 }
 
-/** Conflicts and limits pass; whatever else the provider refuses, it would refuse again. */
+/** Time-outs, conflicts and rate limits are transient; any other refusal would only be repeated. */
 const PASSING_STATUSES = [408, 409, 429]
 
-/** An answer that fails on its way has no status any more; its kind tells the one it would have had. */
+/** An error in mid-stream has no HTTP status, so its type is mapped to the status it would have had. */
 const STATUS_OF_KIND = new Map<string | null, number>([
   ['rate_limit_error', 429],
   ['api_error', 500],
@@ -25,7 +25,7 @@ export async function classifyError(error: unknown, apiKey: string): Promise<Err
   if (!(error instanceof Error)) {
     return { retryable: false, retryAfterMs: null, message: 'unknown provider error' }
   }
-  // The provider's message may repeat what it was sent, and an account's session looks like no key that is known.
+  // The provider's message may echo the credential, and the redactor has no pattern for an account's session.
   const message = redactForLog(error.message.replaceAll(apiKey, '[redacted]'))
   const { APIConnectionError, APIError, APIUserAbortError } = await import('@anthropic-ai/sdk')
   if (!(error instanceof APIError)) return { retryable: false, retryAfterMs: null, message }

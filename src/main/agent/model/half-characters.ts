@@ -1,6 +1,7 @@
 /**
- * Long texts are cut after so many code units, which can halve an emoji. The provider reads no request that holds a
- * half, and a task would keep it for good. JSON writes halves as escapes, and nothing else in this form.
+ * Replaces lone surrogates in a JSON text. Cutting a long text can halve an emoji; the provider rejects a request
+ * that holds such a half, and it would stay in the task's history for good. `JSON.stringify` writes exactly these
+ * as \ud… escapes.
  */
 export function replaceHalfCharacters(json: string): string {
   if (!json.includes('\\ud')) return json

@@ -1,8 +1,8 @@
 import type { Middleware } from '@anthropic-ai/sdk'
 
 /**
- * The library keeps the provider's pings to itself. While a model writes a long file they are all that comes for
- * minutes, and whoever waits must hear them or take the answer for dead.
+ * The client library swallows the provider's pings. While a model writes a long file they are all that arrives for
+ * minutes, and without them the daemon would time the stream out.
  */
 export function hearPings(onPing: () => void): Middleware {
   return async (request, next) => {

@@ -83,7 +83,7 @@ export class ModelProxy {
   }: Omit<HostRequests['model/request'][0], 'stream'>): Promise<{ streamId: string }> {
     const streamId = uuidv7()
     const stream: Stream = { threadId, turnId, stop: new AbortController() }
-    // Before anything is waited for, so that whoever stops the task finds the request.
+    // Registered before the first await, so that a Stop in the meantime finds the request.
     this.#streams.set(streamId, stream)
     try {
       const ready = await this.#prepare(stream, body)
@@ -104,7 +104,7 @@ export class ModelProxy {
     return stream !== undefined
   }
 
-  /** Like its siblings, answers how many streams it stopped, waiting ones included. */
+  /** Like its siblings, returns how many streams it stopped, waiting ones included. */
   cancelTurn(turnId: string): number {
     return this.#cancel(stream => stream.turnId === turnId)
   }
@@ -134,7 +134,7 @@ export class ModelProxy {
     return normalizeRequestBody(whole)
   }
 
-  /** Looks and reserves without a wait in between: requests that come together cannot spend the same money. */
+  /** Checks and reserves synchronously, so that concurrent requests cannot reserve the same money. */
   #reserve(threadId: string, body: ModelRequestBody): Stream['reserved'] {
     const budget = this.#options.missionBudget?.(threadId)
     if (!budget || budget.capMicroUsd === null) return undefined
@@ -153,7 +153,7 @@ export class ModelProxy {
     )
   }
 
-  /** Whatever happens, the daemon hears one last word on the stream. */
+  /** Always ends by sending the daemon exactly one "end" or "error" for the stream. */
   async #serve(streamId: string, stream: Stream, body: ModelRequestBody): Promise<void> {
     const { notifier } = this.#options
     const relay = (event: object) => notifier.notifyServer('model/stream/event', { streamId, event })
@@ -171,7 +171,7 @@ export class ModelProxy {
     }
   }
 
-  /** Answers why the stream failed, if it did. */
+  /** Returns why the stream failed, if it did. */
   async #run(
     stream: Stream,
     body: ModelRequestBody,

@@ -22,7 +22,7 @@ const DEFAULT_ROUTE = TIER_ROUTES.auto
 /** The models choose for themselves, and refuse a request that tries to. */
 const FORBIDDEN_SAMPLING_PARAMS = ['temperature', 'top_p', 'top_k']
 
-/** Gives every request the one form that the provider takes and whose front its prompt cache knows again. */
+/** Puts a request into the form that the provider accepts, with a stable prefix so that its prompt cache hits. */
 export function normalizeRequestBody(given: unknown): ModelRequestBody {
   const body: Members = { ...members(given) }
   for (const name of FORBIDDEN_SAMPLING_PARAMS) delete body[name]
@@ -32,7 +32,7 @@ export function normalizeRequestBody(given: unknown): ModelRequestBody {
   const outputConfig = normalizeOutputConfig(body.output_config)
   const hasFallback = supportsServerFallback(model)
   if (model === MODEL_IDS.haiku) {
-    // It lets nobody choose how deeply it thinks, and refuses a request that does.
+    // This model has no effort setting, and rejects a request that names one.
     delete outputConfig.effort
     if (thinking.type === 'adaptive') thinking = undefined
   }

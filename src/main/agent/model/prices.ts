@@ -39,7 +39,7 @@ const MODEL_PRICES: Readonly<Record<ModelId, ModelPrice>> = {
 /** A model that we do not know costs as much as the dearest. */
 const FALLBACK_PRICE = MODEL_PRICES[MODEL_IDS.opus]
 
-/** Too few rather than too many, for a limit on spending must hold. */
+/** Deliberately low, so that the token count is overestimated and a spending limit holds. */
 const RESERVE_BYTES_PER_TOKEN = 3
 
 const isPriced = (model: string): model is ModelId => Object.hasOwn(MODEL_PRICES, model)
@@ -53,7 +53,7 @@ const perMTok = (tokens: number, rate: number): number =>
 export function estimateMicroUsd(model: string, usage: TokenUsage): number {
   const price = priceFor(model)
   const { cacheCreation5mInputTokens: shortWrites = 0, cacheCreation1hInputTokens: longWrites = 0 } = usage
-  // Without a lifetime they may be of either kind, and count as the dearer.
+  // Cache writes without a stated lifetime are priced as the more expensive kind.
   const otherWrites = Math.max(0, usage.cacheCreationInputTokens - shortWrites - longWrites)
   return (
     perMTok(usage.inputTokens, price.inputPerMTok) +

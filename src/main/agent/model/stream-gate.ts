@@ -1,4 +1,4 @@
-/** Lets only so many pass at once; the others wait in the order they came. */
+/** A semaphore: only so many streams run at once, and the others wait in the order they came. */
 export class StreamGate {
   #free: number
   readonly #waiting = new Set<() => void>()
@@ -7,7 +7,7 @@ export class StreamGate {
     this.#free = places
   }
 
-  /** Answers how to leave again, or nothing when the signal fires first. */
+  /** Resolves to the function that frees the slot, or to undefined when the signal aborts first. */
   async enter(signal: AbortSignal): Promise<(() => void) | undefined> {
     if (signal.aborted) return undefined
     if (this.#free > 0) this.#free--

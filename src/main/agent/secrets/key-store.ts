@@ -59,7 +59,7 @@ export class KeyStore {
     const key = this.#environmentKey()
     if (!key) return
     try {
-      // Looked at in its turn: the person may be storing a key at this moment, and theirs wins.
+      // Checked inside the file's write queue: the person may be storing a key right now, and theirs wins.
       const isImported = await this.#file.change(async stored => (stored ? null : this.seal(key)))
       if (isImported) delete process.env[this.#options.variable]
     } catch (error) {
@@ -86,7 +86,7 @@ export class KeyStore {
     const { secrets, sealingFailure } = this.#options
     const key = text.trim()
     if (!/^[!-~]+$/.test(key)) {
-      // What no header can carry was copied along with the key, and cannot be seen.
+      // Characters that no HTTP header can carry are usually invisible ones that were copied with the key.
       const message = 'That key contains a character that cannot be part of a key. Copy it again.'
       throw new TRPCError({ code: 'BAD_REQUEST', message })
     }

@@ -34,5 +34,5 @@ export async function openSecret(secrets: Secrets, stored: unknown): Promise<str
   return null
 }
 
-/** Noise from a keychain is no secret. */
+/** A keychain with the wrong key can return garbage in place of failing; that is not taken for a secret. */
 const isRecoveredSecret = (text: string): boolean => /^[^\u0100-\uffff]+$/.test(text)

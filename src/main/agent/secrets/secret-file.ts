@@ -25,7 +25,7 @@ export class SecretFile<Stored> {
   }
 
   /**
-   * Stores what is made of the record, and answers whether it did: null leaves the record as it is. Changes wait for
+   * Stores what is made of the record, and returns whether it did: null leaves the record as it is. Changes wait for
    * one another, so that none brings back what another has replaced.
    */
   change(make: (stored: Stored | null) => Promise<Stored | null>): Promise<boolean> {

@@ -37,13 +37,13 @@ export function appendAudit(db: DbHandle, input: AuditInput): AuditAppend {
     kind: input.kind,
     rung: input.rung ?? null,
     decision: input.decision ?? null,
-    // Storage would change a text that holds half an emoji.
+    // SQLite would replace a lone surrogate, and the stored row would no longer match its hash.
     thread_id: input.threadId?.toWellFormed() ?? null,
     turn_id: input.turnId?.toWellFormed() ?? null,
     subject: input.subject.toWellFormed(),
     payload: encodeJsonColumn(input.payload ?? {}),
   }
-  // The hash covers what a reader will find, whatever the writer gave: else the chain would never verify again.
+  // Hash the row as it will be read back, not the caller's input: any difference would break verification.
   const entry = toAuditEntry(columns)
   return transaction(db, () => {
     const tip = chainTip(db)
@@ -82,7 +82,7 @@ export function sealSegment(db: DbHandle, segment: number, at: number): AuditAnc
   return anchor ? toAuditAnchor(anchor) : null
 }
 
-/** Deletes the rows of a sealed segment, the only way in which rows leave the log, and answers their number. */
+/** Deletes the rows of a sealed segment, the only way in which rows leave the log, and returns their number. */
 export function purgeSegment(db: DbHandle, segment: number, at: number): number {
   const sealed = db.prepare('SELECT 1 FROM audit_anchors WHERE segment = ?').get(segment)
   if (!sealed) throw new Error(`audit: refusing to purge unsealed segment ${segment}`)

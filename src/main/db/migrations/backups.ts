@@ -41,7 +41,7 @@ function discardUnfinished(folder: string): void {
     if (name.includes(UNFINISHED)) rmSync(join(folder, name), { force: true })
 }
 
-/** Deletes all but the newest `keep` backups, of which `latest` is always one, and answers their names. */
+/** Deletes all but the newest `keep` backups, of which `latest` is always one, and returns their names. */
 export function pruneBackups(folder: string, keep: number, latest: string): string[] {
   const older = readdirSync(folder)
     .filter(name => name.startsWith(BACKUP_PREFIX) && name.endsWith(BACKUP_SUFFIX) && name !== latest)

@@ -71,7 +71,7 @@ export function openRunForConversation(db: DbHandle, conversationId: string): Sa
   return row && toRun(row)
 }
 
-/** Closes the runs that the last quit left open, and answers their number. A live Mission goes on, and so its run. */
+/** Closes the runs that the last quit left open, and returns their number. A live Mission goes on, and so its run. */
 export const reconcileInterruptedRuns = (db: DbHandle, at = now()): number =>
   db
     .prepare(

@@ -73,7 +73,7 @@ export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenO
       try {
         connection.pragma('wal_checkpoint(TRUNCATE)')
       } catch {
-        // The log stays beside the file and is taken over at the next start.
+        // The checkpoint failed; the write-ahead log stays beside the file and is replayed at the next start.
       }
     }
     statements.clear()
@@ -83,8 +83,8 @@ export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenO
 }
 
 /**
- * Readers, too, need a small file beside the database, and on a full disk that cannot be made. A connection that has
- * the database to itself does without.
+ * In WAL mode even a reader must create the "-shm" file, which fails on a full disk. A connection with an
+ * exclusive lock does without it.
  */
 function connectReader(path: string, timeout: number): Database.Database {
   const reader = new Database(path, { readonly: true, timeout })
@@ -130,7 +130,7 @@ export function transaction<T>(
   }
 }
 
-/** The library spreads a list or a record over the parameters, and would so let it choose what is compared. */
+/** Refuses lists and objects as parameters: the library would spread them over several placeholders. */
 function bindingPlainValues(statement: Database.Statement<SqlValue[], Row>): Statement {
   const plain = (parameters: SqlValue[]): SqlValue[] => {
     const other = parameters.find(value => typeof value === 'object' && value !== null)

@@ -104,7 +104,7 @@ export function listMessages(db: DbHandle, conversationId: string, page: Message
   return forward ? messages : messages.reverse()
 }
 
-/** Deletes what the named turns of a thread said, and answers the number of messages. */
+/** Deletes what the named turns of a thread said, and returns the number of messages. */
 export const deleteMessagesForTurns = (db: DbHandle, threadId: string, turnIds: readonly string[]): number =>
   db
     .prepare('DELETE FROM messages WHERE thread_id = ? AND turn_id IN (SELECT value FROM json_each(?))')
@@ -118,7 +118,7 @@ export const pruneMessagesOutsideTurns = (
 ): number =>
   db
     .prepare(
-      // Nothing at all is outside an empty list, not even null.
+      // In SQL even NULL is "not in" an empty list, hence the separate test.
       `DELETE FROM messages WHERE thread_id = ? AND turn_id IS NOT NULL
          AND turn_id NOT IN (SELECT value FROM json_each(?))`,
     )

@@ -4,7 +4,7 @@ import { MAX_AUDIO_BYTES } from '../../../shared/accounts.ts'
 import { asAudioProcedureError } from '../audio-failure.ts'
 import { localProcedure, publicProcedure, router } from '../procedures.ts'
 
-/** One group more than needed, so that a recording just too long hears why. */
+/** A little above the limit, so that a recording that is just too long gets the service's own sentence. */
 const MAX_BASE64_LENGTH = Math.ceil(MAX_AUDIO_BYTES / 3) * 4 + 4
 
 export const audioRouter = router({

@@ -59,7 +59,7 @@ export const browserRouter = router({
   act: localProcedure
     .input(ofThread.extend({ action }))
     .mutation(({ ctx, input }) => telling(() => ctx.services.browser.act(input))),
-  // Not actions: those wait for one another, and these must work while a page hangs.
+  // These bypass the queue of actions, so that they work while a page hangs.
   stop: localProcedure
     .input(ofThread)
     .mutation(({ ctx, input }) => telling(() => ctx.services.browser.stop(input))),

@@ -3,12 +3,12 @@ import * as http from 'node:http'
 import * as https from 'node:https'
 import { fault } from '../../fault.ts'
 
-/** A connection that has gone says nothing either. */
+/** A dead connection raises no error, so a download that stalls is given up after this long. */
 const SILENT_MS = 60_000
 
 export interface FetchLimits {
   maxBytes: number
-  /** For all of it: a server that sends a byte now and then is no better than a silent one. */
+  /** The limit for the whole download, against a server that sends a byte now and then. */
   withinMs: number
   stopped: AbortSignal
   onReceived?: (bytes: number) => void
@@ -24,7 +24,7 @@ export async function fetchBytes(
   const giveUp = () => void request.destroy(withCode('ETIMEDOUT'))
   request.on('timeout', giveUp)
   const timer = setTimeout(giveUp, withinMs)
-  // Whoever waits for the answer hears of it there.
+  // The error reaches the caller through the awaited response; this only keeps it from being uncaught.
   request.on('error', () => {})
   const pieces: Buffer[] = []
   let received = 0

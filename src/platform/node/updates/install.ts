@@ -30,20 +30,23 @@ export interface Successor {
 /** Unpacks an application into a new folder, and refuses one that is not what was promised. */
 export async function unpack({ version, archive }: Successor, into: string, code: string): Promise<void> {
   await mkdir(into)
-  // It leaves out, and fails for, all that would land outside.
+  // tar skips every entry that would land outside the folder, and then fails.
   await run('tar', ['-xzof', '-', '-C', into], archive)
   const about = JSON.parse(await readFile(join(into, code, 'package.json'), 'utf8'))
   if (about.version !== version) throw fault('FAILED', `The archive holds version ${about.version}.`)
   if (process.platform === 'darwin') await run('codesign', ['--verify', '--deep', '--strict', into])
 }
 
-/** Puts the successor in the application's place and starts it, once this process has ended. Answers how to call that off. */
+/**
+ * Once this process has exited, moves the new version into the application's place and starts it. Returns the
+ * function that cancels this.
+ */
 export async function replaceAtExit(
   { folder, code }: Installation,
   successor: Successor,
 ): Promise<() => void> {
   await access(folder, constants.W_OK)
-  // Beside it: only within one file system is a folder moved in one step.
+  // Unpacked beside the application, because a rename is atomic only within one file system.
   const work = join(dirname(folder), `.${basename(folder)}.update`)
   const clear = () => rm(work, { recursive: true, force: true })
   await clear()
@@ -57,7 +60,7 @@ export async function replaceAtExit(
   }
   const start = [process.execPath, ...process.execArgv, join(folder, code)]
   const waiting = spawn('/bin/sh', ['-c', REPLACE, 'sh', folder, work, ...start], {
-    // The folder in which we were started may be the one that goes.
+    // Not our own working folder, which may be the one that is replaced.
     cwd: dirname(folder),
     // Orvo itself starts again: it gets the whole environment, the person's keys included.
     env: process.env,
@@ -94,7 +97,7 @@ async function flushAll(folder: string): Promise<void> {
 
 async function run(program: string, args: string[], input?: Uint8Array): Promise<void> {
   const child = spawn(program, args, { env: childEnvironment(), stdio: ['pipe', 'ignore', 'pipe'] })
-  // One that ends before it has read all tells why by its exit.
+  // Writing fails when the program exits early; its exit code reports that failure.
   child.stdin.on('error', () => {})
   child.stdin.end(input)
   const [said, [code]] = await Promise.all([text(child.stderr), once(child, 'close')])

@@ -36,7 +36,7 @@ export class Feed {
     this.#parts = parts
   }
 
-  /** Fails when the offer cannot be had; a download that it begins tells of itself. */
+  /** Rejects when the offer cannot be fetched. A download that it starts reports through events. */
   check(): Promise<Offer> {
     this.#checking ??= this.#check().finally(() => {
       this.#checking = undefined
@@ -49,7 +49,7 @@ export class Feed {
     return this.#ready?.version
   }
 
-  /** That version's archive, checked once more: caches are cleared by many. */
+  /** That version's archive, verified again: it lies in a cache folder, which other programs clean. */
   async successor(): Promise<Successor> {
     const archive = this.#ready && (await this.#kept(this.#ready.sha512))
     if (!this.#ready || !archive) throw fault('FAILED', 'The downloaded update is no longer there.')
@@ -64,7 +64,7 @@ export class Feed {
   async #check(): Promise<Offer> {
     const { url, key, running, file } = this.#parts
     this.#tell('checking', {})
-    // It brings the schema library, which no start has to wait for.
+    // Imported late: it needs the schema library, which would slow the start.
     const { readOffer } = await import('./update-offer.ts')
     const offer = await readOffer(url, key, this.#closed.signal)
     if (isNewer(offer.version, running)) {
@@ -73,7 +73,7 @@ export class Feed {
       this.#downloads = this.#downloads.then(() => this.#download(offer))
     } else {
       this.#tell('none', {})
-      // The update that has just been installed.
+      // Deletes the archive left by the update that is now running.
       if (!this.#ready) await rm(file, { force: true })
     }
     return offer

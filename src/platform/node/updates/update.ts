@@ -6,7 +6,7 @@ import { fault } from '../../fault.ts'
 import { type Installation, installationOf, replaceAtExit, type Successor, unpack } from './install.ts'
 import { Feed } from './update-feed.ts'
 
-/** By then whoever asked for the restart was told that it did not begin, and a later quit must install nothing. */
+/** After this long the person has been told that the restart failed, so a later quit must not install. */
 const INSTALL_WITHIN_MS = 45_000
 
 export interface UpdateParts {
@@ -73,7 +73,7 @@ class FeedClient extends Emitter<UpdateEvents> implements UpdateClient {
     if (left > 0) this.#parts.quit()
   }
 
-  /** Whoever waits for the update learns now that it cannot be had, and not at the restart. */
+  /** Unpacks on trial, so that a bad archive is reported at the download and not at the restart. */
   async #tryOut(successor: Successor): Promise<void> {
     const folder = join(this.#parts.cache, 'update')
     await rm(folder, { recursive: true, force: true })

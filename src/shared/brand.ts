@@ -32,3 +32,13 @@ export const PROVIDER_ORIGIN = 'https://api.anthropic.com'
 
 /** Turns speech into text. */
 export const TRANSCRIPTION_ORIGIN = 'https://api.openai.com'
+
+/** The services behind the connectors. Each one's token goes to its own origin and to no other. */
+export const CONNECTOR_ORIGINS = {
+  github: 'https://api.github.com',
+  google: 'https://www.googleapis.com',
+  gmail: 'https://gmail.googleapis.com',
+  slack: 'https://slack.com',
+  notion: 'https://api.notion.com',
+  linear: 'https://api.linear.app',
+} as const

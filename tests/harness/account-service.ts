@@ -3,6 +3,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import type { AccountAllowance } from '../../src/shared/accounts.ts'
+import { CONSENT_HOSTS } from '../../src/shared/brand.ts'
+import type { CloudProviderId } from '../../src/shared/connections.ts'
 import { MODEL_IDS } from '../../src/shared/model-routes.ts'
 import { type Step, streamStep } from './model-script.ts'
 import { type RequestBody, refusalOf } from './provider-rules.ts'
@@ -30,6 +32,8 @@ export interface AccountService {
   session(): string
   /** The person opens the link in the mail: whoever polls is signed in. */
   openMail(): void
+  /** The person finishes a provider's consent page: the service has a connection, until it is told to end it. */
+  consent(provider: CloudProviderId, accountLabel?: string): void
   /** Adds what the model answers next, one for each request. */
   model(...answers: (Step | Answer)[]): void
   /** The next request of this route gets this answer in place of the usual one. */
@@ -38,8 +42,8 @@ export interface AccountService {
 }
 
 /**
- * Plays the account service on loopback, with its model endpoint and that endpoint's event stream. It asks for a
- * session like the true one. Follow it with `onTestFinished(service.end)`.
+ * Plays the account service on loopback, with its cloud connections, its model endpoint and that endpoint's event
+ * stream. It asks for a session like the true one. Follow it with `onTestFinished(service.end)`.
  */
 export async function startAccountService(): Promise<AccountService> {
   const seen: SeenRequest[] = []
@@ -54,6 +58,9 @@ export async function startAccountService(): Promise<AccountService> {
   const exceptions = new Map<string, Answer[]>()
   const sessions = new Set<string>()
   const signIns = new Map<unknown, { email: unknown; approved: boolean }>()
+  const connections = new Map<unknown, object>()
+  const noConnection = fails(404, 'No such connection.')
+  let accessTokens = 0
 
   function session(): string {
     const token = `orvo-session-${sessions.size + 1}-${'x'.repeat(24)}`
@@ -61,7 +68,7 @@ export async function startAccountService(): Promise<AccountService> {
     return token
   }
 
-  const routes: Record<string, (body: Record<string, unknown>) => Answer> = {
+  const routes: Record<string, (body: Record<string, unknown>, isSignedIn: boolean) => Answer> = {
     'POST /api/auth/request': ({ email }) => {
       const requestId = `request-${signIns.size + 1}`
       signIns.set(requestId, { email, approved: false })
@@ -75,6 +82,24 @@ export async function startAccountService(): Promise<AccountService> {
       return json({ state: 'approved', sessionToken: session(), email: signIn.email })
     },
     'GET /api/account': () => json(allowance),
+    'POST /api/connect/session': ({ provider }) =>
+      json({ url: `https://${CONSENT_HOSTS[0]}/?for=${provider}` }),
+    'GET /api/connect/status': (_, isSignedIn) =>
+      json({ available: true, connections: isSignedIn ? [...connections.values()] : [] }),
+    // These two act only when they answer, so that a request which `answerOnce` takes changes nothing.
+    'POST /api/connect/token':
+      ({ provider }) =>
+      response => {
+        if (!connections.has(provider)) return noConnection(response)
+        return json({
+          accessToken: `${provider}-access-${++accessTokens}`,
+          expiresAtMs: Date.now() + 3_600_000,
+        })(response)
+      },
+    'POST /api/connect/disconnect':
+      ({ provider }) =>
+      response =>
+        (connections.delete(provider) ? json({}) : noConnection)(response),
     'GET /v1/models': () => json({ data: [], has_more: false, first_id: null, last_id: null }),
     'POST /v1/messages': body => {
       const request = body as unknown as RequestBody
@@ -87,7 +112,7 @@ export async function startAccountService(): Promise<AccountService> {
       return typeof answer === 'function' ? answer : streams(answer)
     },
   }
-  const open = new Set(['POST /api/auth/request', 'POST /api/auth/poll'])
+  const open = new Set(['POST /api/auth/request', 'POST /api/auth/poll', 'GET /api/connect/status'])
 
   const server = createServer(async (request, response) => {
     const route = `${request.method} ${request.url?.split('?')[0]}`
@@ -95,8 +120,9 @@ export async function startAccountService(): Promise<AccountService> {
     const body = sent ? JSON.parse(sent) : {}
     seen.push({ route, headers: request.headers, body })
     const exception = exceptions.get(route)?.shift()
-    const isKnown = open.has(route) || sessions.has(String(request.headers['x-api-key']))
-    const usual = isKnown ? routes[route]?.(body) : fails(401, 'No such session.')
+    const isSignedIn = sessions.has(String(request.headers['x-api-key']))
+    const usual =
+      isSignedIn || open.has(route) ? routes[route]?.(body, isSignedIn) : fails(401, 'No such session.')
     await (exception ?? usual ?? fails(404, 'No such route.'))(response)
   })
   server.listen(0, '127.0.0.1')
@@ -110,6 +136,9 @@ export async function startAccountService(): Promise<AccountService> {
     session,
     openMail() {
       for (const signIn of signIns.values()) signIn.approved = true
+    },
+    consent(provider, accountLabel) {
+      connections.set(provider, { provider, accountLabel, connectedAt: Date.now() })
     },
     model: (...answers) => void script.push(...answers),
     answerOnce(route, answer) {

@@ -1,5 +1,12 @@
 export type { LogFields } from './log-sink.ts'
 export { createLogger, flushLogs, initLogging, type Logger } from './logger.ts'
 export { MAIN_EVENTS } from './main-events.ts'
-export { describeBodyWithoutContents, redact, redactForLog, redactString } from './redact.ts'
+export {
+  describeBodyWithoutContents,
+  isSecretKey,
+  maskSecrets,
+  redact,
+  redactForLog,
+  redactString,
+} from './redact.ts'
 export { serializeError } from './serialize-error.ts'

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { describeBodyWithoutContents, redact, redactForLog, redactString } from './redact.ts'
+import { describeBodyWithoutContents, maskSecrets, redact, redactForLog, redactString } from './redact.ts'
 
 const secret = 'Ab1'.repeat(12)
 
@@ -32,7 +32,7 @@ describe('redactString', () => {
   })
 
   test('a text made to look like many tokens does not hold the process up', () => {
-    expect(redactString('eyJ-'.repeat(500_000), Infinity)).toHaveLength(2_000_000)
+    expect(maskSecrets('eyJ-'.repeat(500_000))).toHaveLength(2_000_000)
   })
 
   test('cuts a long text and says by how much', () => {
@@ -42,7 +42,7 @@ describe('redactString', () => {
 })
 
 describe('redact', () => {
-  test('hides what a key names as secret, unless the caller spares it', () => {
+  test('hides what a key names as secret', () => {
     const value = { nextPageToken: `n ${secret}`, author: 'Ada', 'X-Api-Key': 1, list: [{ password: 'x' }] }
     const hidden = '[redacted]'
     expect(redact(value)).toEqual({
@@ -51,12 +51,6 @@ describe('redact', () => {
       'X-Api-Key': hidden,
       list: [{ password: hidden }],
     })
-    expect(redact(value, { spareKeys: ['nextPageToken', 'author'] })).toMatchObject({
-      nextPageToken: value.nextPageToken,
-      author: 'Ada',
-      'X-Api-Key': hidden,
-    })
-    expect(redact({ text: 'ab '.repeat(5000) }, { maxText: 20_000 })).toEqual({ text: 'ab '.repeat(5000) })
   })
 
   test('bounds length, width and depth', () => {

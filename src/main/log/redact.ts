@@ -47,37 +47,32 @@ const PATTERNS: readonly (readonly [label: string, pattern: RegExp])[] = [
   ['forge-token', /\b()github_pat_\w{16,}/g],
 ]
 
-export interface RedactOptions {
-  /** Keys that only look like secrets, to the letter; their values are still cleaned as texts. */
-  spareKeys?: readonly string[]
-  /** Characters kept of each text, where a caller needs more than a log does. */
-  maxText?: number
+/** A text without anything that looks like a credential. */
+export function maskSecrets(text: string): string {
+  return PATTERNS.reduce((rest, [label, pattern]) => rest.replace(pattern, `$1[redacted:${label}]`), text)
 }
 
-/** A text without anything that looks like a credential, and no longer than a log line can bear. */
-export function redactString(text: string, maxText: number = MAX_STRING_CHARS): string {
-  const clean = PATTERNS.reduce(
-    (rest, [label, pattern]) => rest.replace(pattern, `$1[redacted:${label}]`),
-    text,
-  )
-  if (clean.length <= maxText) return clean
-  return `${clean.slice(0, maxText)}…[truncated ${clean.length - maxText} chars]`
+/** The same, and no longer than a log line can bear. */
+export function redactString(text: string): string {
+  const clean = maskSecrets(text)
+  if (clean.length <= MAX_STRING_CHARS) return clean
+  return `${clean.slice(0, MAX_STRING_CHARS)}…[truncated ${clean.length - MAX_STRING_CHARS} chars]`
 }
 
-function isSecretKey(key: string): boolean {
+export function isSecretKey(key: string): boolean {
   const plain = key.replace(/[^A-Za-z0-9]/g, '').toLowerCase()
   return SECRET_KEY_TOKENS.some(token => plain.includes(token))
 }
 
 /** A copy of any value that may be logged or handed on: bounded, JSON-safe but for absent members, no secrets. */
-export function redact(value: unknown, options: RedactOptions = {}): unknown {
+export function redact(value: unknown): unknown {
   const met = new Set<object>()
   return clean(value, 0)
 
   function clean(value: unknown, depth: number): unknown {
     switch (typeof value) {
       case 'string':
-        return redactString(value, options.maxText)
+        return redactString(value)
       case 'bigint':
         return `${value}n`
       case 'function':
@@ -98,7 +93,7 @@ export function redact(value: unknown, options: RedactOptions = {}): unknown {
     const inside = (value: unknown) => clean(value, depth + 1)
     const member = (key: string, value: unknown): [string, unknown] => [
       key,
-      isSecretKey(key) && !options.spareKeys?.includes(key) ? REDACTED : inside(value),
+      isSecretKey(key) ? REDACTED : inside(value),
     ]
 
     if (object instanceof Error) return cleanError(object, inside)

@@ -9,7 +9,8 @@ const FORCE_PUSH = new Set(['--force', '--force-with-lease', '-f'])
 const SCHEDULERS = new Set(['launchctl', 'crontab', 'at'])
 const MONEY = 'payment|charge|checkout|transfer|payout|refund|invoice'
 const SHARP_CONNECTOR_OPERATION = new RegExp(`${MONEY}|(^|\\.)(delete|destroy|remove|purge)`, 'i')
-const NON_GRANTABLE_CONNECTOR_OPERATION = new RegExp(
+/** Connector operations that the person must approve one by one, whatever they declare. */
+export const NON_GRANTABLE_CONNECTOR_OPERATION = new RegExp(
   `${SHARP_CONNECTOR_OPERATION.source}|(^|\\.)(send|publish|share|invite|permission)`,
   'i',
 )

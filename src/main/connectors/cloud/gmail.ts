@@ -1,0 +1,160 @@
+import * as z from 'zod'
+import { CONNECTOR_ORIGINS } from '../../../shared/brand.ts'
+import { ConnectorError } from '../connector-error.ts'
+import { assertPlainAddresses, RECIPIENTS } from '../inputs/email-address.ts'
+import { integer, NO_INPUT, PLAIN_ID, text } from '../inputs/fields.ts'
+import { read, write } from '../operation-table.ts'
+import { fieldsOf, filledOrNull, hasId, listOf, numberOrNull, stringsOf } from './answer-fields.ts'
+import {
+  CloudConnector,
+  type CloudConnectorOptions,
+  type CloudOperation,
+  type CloudService,
+} from './cloud-connector.ts'
+import { jsonRequest, withQuery } from './requests.ts'
+
+const MAILBOX = '/gmail/v1/users/me'
+const MAX_BODY_CHARS = 100_000
+
+const OUTGOING_MAIL = z.strictObject({
+  to: RECIPIENTS.min(1),
+  cc: RECIPIENTS.default([]),
+  bcc: RECIPIENTS.default([]),
+  subject: text(1, 500),
+  body: text(0, MAX_BODY_CHARS),
+})
+
+const OPERATIONS: CloudOperation[] = [
+  read('accounts.list', {
+    title: 'List mail accounts',
+    description: 'Reads the connected Gmail address and mailbox totals.',
+    input: NO_INPUT,
+    run: async api => [accountResult(await api.request(`${MAILBOX}/profile`))],
+  }),
+  read('messages.list', {
+    title: 'List mail',
+    description: 'Searches Gmail and returns bounded message identifiers.',
+    input: z.strictObject({
+      query: text(0, 500).optional(),
+      labelIds: z.array(text(1, 100)).max(20).optional(),
+      maxResults: integer(1, 100).default(25),
+      pageToken: text(1, 1000).optional(),
+    }),
+    async run(api, { query, labelIds, maxResults, pageToken }) {
+      const path = withQuery(`${MAILBOX}/messages`, {
+        maxResults,
+        q: query || undefined,
+        pageToken,
+        labelIds,
+      })
+      const page = fieldsOf(await api.request(path))
+      return {
+        messages: listOf(page.messages).map(idsOf).filter(hasId),
+        nextPageToken: filledOrNull(page.nextPageToken),
+        resultSizeEstimate: numberOrNull(page.resultSizeEstimate),
+      }
+    },
+  }),
+  read('messages.read', {
+    title: 'Read one message',
+    description: 'Reads one Gmail message with bounded plain-text content.',
+    input: z.strictObject({ id: PLAIN_ID, maxChars: integer(1, MAX_BODY_CHARS).default(50_000) }),
+    run: async (api, { id, maxChars }) =>
+      messageResult(await api.request(`${MAILBOX}/messages/${id}?format=full`), maxChars),
+  }),
+  write('messages.send', {
+    title: 'Send mail',
+    description: 'Sends one exact message after approval. This can never be approved for a whole task.',
+    input: OUTGOING_MAIL,
+    async run(api, mail) {
+      const { to, cc, bcc, subject } = mail
+      assertPlainAddresses([...to, ...cc, ...bcc])
+      if (/[\r\n]/.test(subject))
+        throw new ConnectorError('INVALID_HEADER', 'subject cannot contain a line break.')
+      const sent = await api.request(
+        `${MAILBOX}/messages/send`,
+        jsonRequest('POST', { raw: encodeMessage(mail) }),
+      )
+      return { ...idsOf(sent), sent: true, to, cc, bccCount: bcc.length, subject }
+    },
+  }),
+]
+
+const GMAIL: CloudService = {
+  id: 'gmail',
+  label: 'Gmail',
+  api: { apiBase: CONNECTOR_ORIGINS.gmail, errorPrefix: 'GMAIL' },
+  scopes: ['gmail.readonly', 'gmail.send'],
+  genericAccountLabel: 'Google account',
+  operations: OPERATIONS,
+}
+
+export class GmailConnectorAdapter extends CloudConnector {
+  constructor(options: CloudConnectorOptions) {
+    super(GMAIL, options)
+  }
+}
+
+function encodeMessage({ to, cc, bcc, subject, body }: z.output<typeof OUTGOING_MAIL>): string {
+  const recipients = Object.entries({ To: to, Cc: cc, Bcc: bcc }).filter(([, list]) => list.length > 0)
+  const lines = [
+    ...recipients.map(([header, list]) => `${header}: ${list.join(', ')}`),
+    `Subject: =?UTF-8?B?${Buffer.from(subject).toString('base64')}?=`,
+    'MIME-Version: 1.0',
+    'Content-Type: text/plain; charset=UTF-8',
+    'Content-Transfer-Encoding: 8bit',
+    '',
+    body,
+  ]
+  return Buffer.from(lines.join('\r\n')).toString('base64url')
+}
+
+function accountResult(answer: unknown) {
+  const profile = fieldsOf(answer)
+  return {
+    address: filledOrNull(profile.emailAddress),
+    messagesTotal: numberOrNull(profile.messagesTotal),
+    threadsTotal: numberOrNull(profile.threadsTotal),
+  }
+}
+
+function idsOf(answer: unknown) {
+  const { id, threadId } = fieldsOf(answer)
+  return { id: filledOrNull(id), threadId: filledOrNull(threadId) }
+}
+
+function messageResult(answer: unknown, maxChars: number) {
+  const { labelIds, snippet, payload } = fieldsOf(answer)
+  const headers = listOf(fieldsOf(payload).headers).map(fieldsOf)
+  const header = (wanted: string) =>
+    filledOrNull(
+      headers.findLast(
+        ({ name, value }) => filledOrNull(name)?.toLowerCase() === wanted && filledOrNull(value),
+      )?.value,
+    )
+  const body = decodeTextPart(payload)
+  return {
+    ...idsOf(answer),
+    labelIds: stringsOf(labelIds),
+    from: header('from'),
+    to: header('to'),
+    cc: header('cc'),
+    subject: header('subject'),
+    date: header('date'),
+    snippet: filledOrNull(snippet),
+    body: body.slice(0, maxChars),
+    truncated: body.length > maxChars,
+  }
+}
+
+/** The first plain text of a message, depth first; empty for one that has only HTML. */
+function decodeTextPart(part: unknown): string {
+  const { mimeType, body, parts } = fieldsOf(part)
+  const data = filledOrNull(fieldsOf(body).data)
+  if (data && (!mimeType || mimeType === 'text/plain')) return Buffer.from(data, 'base64url').toString()
+  for (const child of listOf(parts)) {
+    const found = decodeTextPart(child)
+    if (found) return found
+  }
+  return ''
+}

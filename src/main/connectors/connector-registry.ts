@@ -1,0 +1,130 @@
+import type { ConnectorStatus } from '../../shared/connections.ts'
+import { errMessage } from '../../shared/err-message.ts'
+import { NON_GRANTABLE_CONNECTOR_OPERATION } from '../agent/approvals/default-rules.ts'
+import { redactString } from '../log/index.ts'
+import { ConnectorApprovalRequiredError, ConnectorError } from './connector-error.ts'
+import type {
+  ConnectorAdapter,
+  ConnectorAvailability,
+  ConnectorDescriptor,
+  ConnectorInvokeRequest,
+  ConnectorInvokeResult,
+  ConnectorOperation,
+} from './contract.ts'
+import { redactResult } from './redact-result.ts'
+
+const DEFAULT_MAX_RESULT_BYTES = 512 * 1024
+
+/**
+ * The one gate of every connector call: only declared operations, only while connected, no write without approval,
+ * and no secret in what comes back. Obtaining the approval is the caller's job.
+ */
+export class ConnectorRegistry {
+  readonly #adapters = new Map<string, ConnectorAdapter>()
+  readonly #maxResultBytes: number
+
+  constructor({ maxResultBytes = DEFAULT_MAX_RESULT_BYTES }: { maxResultBytes?: number } = {}) {
+    if (!Number.isInteger(maxResultBytes) || maxResultBytes <= 0) {
+      throw new ConnectorError('INVALID_RESULT_LIMIT', 'Connector result limit must be a positive integer.')
+    }
+    this.#maxResultBytes = maxResultBytes
+  }
+
+  register(adapter: ConnectorAdapter): void {
+    const { id, operations } = adapter
+    if (this.#adapters.has(id)) {
+      throw new ConnectorError('CONNECTOR_DUPLICATE', `Connector "${id}" is already registered.`)
+    }
+    const names = new Set<string>()
+    for (const operation of operations) {
+      const fault = metadataFault(operation)
+      if (fault) throw new ConnectorError('INVALID_OPERATION_METADATA', fault)
+      if (names.has(operation.name)) {
+        const message = `Connector "${id}" declares operation "${operation.name}" more than once.`
+        throw new ConnectorError('OPERATION_DUPLICATE', message)
+      }
+      names.add(operation.name)
+    }
+    this.#adapters.set(id, adapter)
+  }
+
+  /** In the order of registration, like the statuses. */
+  list(): ConnectorDescriptor[] {
+    return [...this.#adapters.values()].map(({ id, label, operations }) => ({
+      id,
+      label,
+      operations: operations.map(operation => ({ ...operation })),
+    }))
+  }
+
+  async status(connectorId: string): Promise<ConnectorStatus> {
+    return this.#adapter(connectorId).status()
+  }
+
+  statuses(): Promise<ConnectorStatus[]> {
+    return Promise.all([...this.#adapters.values()].map(adapter => adapter.status()))
+  }
+
+  async availability(id: string): Promise<ConnectorAvailability> {
+    if (!this.#adapters.has(id)) {
+      return { id, available: false, state: 'not-registered', reason: 'Connector is not registered.' }
+    }
+    const { state, reason } = await this.status(id)
+    return { id, available: state === 'connected', state, ...(reason && { reason }) }
+  }
+
+  async invoke(connectorId: string, request: ConnectorInvokeRequest): Promise<ConnectorInvokeResult> {
+    const adapter = this.#adapter(connectorId)
+    const operation = adapter.operations.find(({ name }) => name === request.operation)
+    if (!operation) {
+      const message = `Connector "${connectorId}" has no operation named "${request.operation}".`
+      throw new ConnectorError('OPERATION_NOT_FOUND', message)
+    }
+    const { available, reason } = await this.availability(connectorId)
+    if (!available) {
+      const message = `${connectorId} is not connected${reason ? `: ${reason}` : '.'}`
+      throw new ConnectorError('CONNECTOR_UNAVAILABLE', message)
+    }
+    const { name, risk } = operation
+    if (risk === 'write' && request.approved !== true) throw new ConnectorApprovalRequiredError(name)
+
+    const data = redactResult(await answerOf(adapter, request))
+    if (Buffer.byteLength(JSON.stringify(data) ?? '') > this.#maxResultBytes) {
+      const message = `Connector result exceeded the ${this.#maxResultBytes} byte limit.`
+      throw new ConnectorError('CONNECTOR_RESULT_TOO_LARGE', message)
+    }
+    return { connectorId, operation: name, risk, sanitized: true, ...(data !== undefined && { data }) }
+  }
+
+  async revoke(connectorId: string): Promise<ConnectorStatus> {
+    const adapter = this.#adapter(connectorId)
+    await adapter.revoke()
+    return adapter.status()
+  }
+
+  #adapter(id: string): ConnectorAdapter {
+    const adapter = this.#adapters.get(id)
+    if (!adapter) throw new ConnectorError('CONNECTOR_NOT_FOUND', `Connector "${id}" is not registered.`)
+    return adapter
+  }
+}
+
+function metadataFault({ name, risk, requiresApproval, allowTaskGrant }: ConnectorOperation): string | null {
+  if (risk === 'write' && !requiresApproval)
+    return `Connector write "${name}" must declare approval metadata.`
+  if (!allowTaskGrant) return null
+  if (risk !== 'write') return `Connector task grant "${name}" is only valid for a write.`
+  if (NON_GRANTABLE_CONNECTOR_OPERATION.test(name))
+    return `Connector operation "${name}" is too sharp for a task grant.`
+  return null
+}
+
+/** A failure that we did not word ourselves may quote a credential. */
+async function answerOf(adapter: ConnectorAdapter, request: ConnectorInvokeRequest): Promise<unknown> {
+  try {
+    return await adapter.invoke(request)
+  } catch (error) {
+    if (error instanceof ConnectorError) throw error
+    throw new ConnectorError('CONNECTOR_INVOKE_FAILED', redactString(errMessage(error)))
+  }
+}

@@ -1,0 +1,82 @@
+import type * as z from 'zod'
+import type { ConnectorStatus } from '../../shared/connections.ts'
+import { ConnectorApprovalRequiredError, ConnectorError } from './connector-error.ts'
+import type { ConnectorAdapter, ConnectorInvokeRequest, ConnectorOperation } from './contract.ts'
+
+/** One row of an adapter's table. `Api` is whatever reaches the service: an HTTP client, a script runner. */
+export interface Operation<Api> {
+  declared: ConnectorOperation
+  perform(api: Api, input: unknown): unknown
+}
+
+interface Definition<Api, Input extends z.ZodObject> {
+  title: string
+  description: string
+  input: Input
+  run(api: Api, input: z.output<Input>): unknown
+}
+
+export function read<Api, Input extends z.ZodObject>(
+  name: string,
+  { input, run, ...shown }: Definition<Api, Input>,
+): Operation<Api> {
+  return {
+    declared: { name, ...shown, risk: 'read', requiresApproval: false },
+    perform: (api, given) => run(api, validated(input, given)),
+  }
+}
+
+export function write<Api, Input extends z.ZodObject>(
+  name: string,
+  { input, run, ...shown }: Definition<Api, Input> & { allowTaskGrant?: true },
+): Operation<Api> {
+  return {
+    declared: { name, ...shown, risk: 'write', requiresApproval: true },
+    perform: (api, given) => run(api, validated(input, given)),
+  }
+}
+
+/** An adapter that is its table of operations. It checks the approval again: a caller may have bypassed the registry. */
+export abstract class TableAdapter<Api> implements ConnectorAdapter {
+  readonly id: string
+  readonly label: string
+  readonly operations: readonly ConnectorOperation[]
+  readonly #table: readonly Operation<Api>[]
+  readonly #api: Api
+
+  constructor({ id, label }: { id: string; label: string }, table: readonly Operation<Api>[], api: Api) {
+    this.id = id
+    this.label = label
+    this.operations = table.map(({ declared }) => declared)
+    this.#table = table
+    this.#api = api
+  }
+
+  abstract status(): Promise<ConnectorStatus>
+  abstract revoke(): Promise<void>
+
+  async invoke({ operation, input = {}, approved }: ConnectorInvokeRequest): Promise<unknown> {
+    const row = this.#table.find(({ declared }) => declared.name === operation)
+    if (!row) throw new ConnectorError('OPERATION_NOT_FOUND', this.describeUnknown(operation))
+    if (row.declared.risk === 'write' && approved !== true)
+      throw new ConnectorApprovalRequiredError(operation)
+    return row.perform(this.#api, input)
+  }
+
+  protected describeUnknown(operation: string): string {
+    return `${this.label} has no operation "${operation}".`
+  }
+}
+
+/** A refusal begins with the operation's fields: the model is told them nowhere else. */
+function validated<Input extends z.ZodObject>(schema: Input, given: unknown): z.output<Input> {
+  const parsed = schema.safeParse(given)
+  if (parsed.success) return parsed.data
+  const fields = Object.entries<z.ZodType>(schema.shape).map(([name, field]) =>
+    field.safeParse(undefined).success ? `${name} (optional)` : name,
+  )
+  const complaints = parsed.error.issues.map(({ path, message }) =>
+    path.length > 0 ? `${path.join('.')}: ${message}` : message,
+  )
+  throw new Error([`This operation takes ${fields.join(', ') || 'no input'}.`, ...complaints].join('\n'))
+}

@@ -1,0 +1,40 @@
+import { TRPCError } from '@trpc/server'
+import type { Outside } from '../../../platform/contract.ts'
+import type { ConnectorsService } from '../../../shared/services.ts'
+import type { LoadConnectors } from '../../connectors/index.ts'
+
+/** What the connections screen can see and do. No token and no consent address ever goes to the page. */
+export function connectorsFacade(
+  load: LoadConnectors,
+  outside: Pick<Outside, 'openUrl' | 'openAutomationSettings'>,
+): ConnectorsService {
+  return {
+    statuses: async () => (await load()).registry.statuses(),
+    async openMacAutomationSettings() {
+      await outside.openAutomationSettings()
+      return { opened: true }
+    },
+    async setGitHubToken({ token }) {
+      const { registry, githubToken } = await load()
+      const verdict = await githubToken.set(token)
+      if ('refusal' in verdict) throw new TRPCError({ code: 'BAD_REQUEST', message: verdict.refusal })
+      return { status: await registry.status('github'), account: verdict.account }
+    },
+    async clearGitHub() {
+      const { registry, githubToken } = await load()
+      await githubToken.clear()
+      return registry.status('github')
+    },
+    cloud: async () => (await load()).cloud.summary(),
+    async beginCloudConnect({ provider }) {
+      const { cloud } = await load()
+      await outside.openUrl(await cloud.beginConnect(provider))
+      return { opened: true }
+    },
+    async disconnectCloud({ provider }) {
+      const { registry, cloud } = await load()
+      await cloud.disconnect(provider)
+      return registry.status(provider)
+    },
+  }
+}

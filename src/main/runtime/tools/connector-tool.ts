@@ -1,0 +1,83 @@
+import { HELD_EFFECT_RESULT } from '../../../shared/held-effects.ts'
+import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
+import type { LoadConnectors } from '../../connectors/index.ts'
+import { appendAudit, type DbHandle } from '../../db/index.ts'
+import { createLogger } from '../../log/index.ts'
+import { objectValue, requiredString } from './tool-arguments.ts'
+import { dynamicToolResult, type ToolCall, type ToolHandler } from './tool-call.ts'
+
+export interface ConnectorToolOptions {
+  db: DbHandle
+  connectors: LoadConnectors
+  approvals: Pick<ApprovalBridge, 'requestConnectorApproval'>
+}
+
+const log = createLogger('runtime')
+
+/** Lists, inspects and invokes the person's connected services. A read runs at once; a write asks the person first. */
+export function connectorTool({ db, connectors, approvals }: ConnectorToolOptions): ToolHandler {
+  return async call => {
+    const { registry } = await connectors()
+    const action = requiredString(call.args, 'action', 20)
+    if (action === 'list') {
+      return dynamicToolResult(true, { connectors: await registry.statuses(), operations: registry.list() })
+    }
+    const connectorId = requiredString(call.args, 'connector_id', 100)
+    if (action === 'status') return dynamicToolResult(true, await registry.status(connectorId))
+    if (action !== 'invoke') throw new Error('Unknown connector action.')
+    return dynamicToolResult(true, await invoke(connectorId, call))
+  }
+
+  async function invoke(connectorId: string, { threadId, turnId, callId, args }: ToolCall) {
+    const { registry } = await connectors()
+    const operation = requiredString(args, 'operation', 200)
+    const connector = registry.list().find(({ id }) => id === connectorId)
+    const declared = connector?.operations.find(({ name }) => name === operation)
+    if (!declared) throw new Error('That connector operation is not declared.')
+    const input = objectValue(args.input)
+
+    const { risk, allowTaskGrant = false } = declared
+    if (risk === 'write') {
+      const { decision } = await approvals.requestConnectorApproval({
+        threadId,
+        turnId,
+        callId,
+        rung: 2,
+        policyReason: `Write through ${connectorId}: ${operation}`,
+        connectorId,
+        operation,
+        allowTaskGrant,
+        inputSummary: JSON.stringify(input),
+      })
+      if (decision === 'hold') throw new Error(HELD_EFFECT_RESULT)
+      if (decision !== 'allow_once')
+        throw new Error('The connector write was not approved, so nothing changed.')
+    }
+
+    let outcome = 'failed'
+    try {
+      const result = await registry.invoke(connectorId, { operation, input, approved: risk === 'write' })
+      outcome = 'ok'
+      return result
+    } finally {
+      audit({
+        actor: 'agent',
+        kind: 'connector_call',
+        decision: risk === 'write' ? 'allow_once' : 'auto',
+        threadId,
+        turnId,
+        subject: `${connectorId}:${operation}`,
+        payload: { connectorId, operation, risk, outcome },
+      })
+    }
+  }
+
+  /** The call has happened either way. Told that it failed, the model would send the same mail again. */
+  function audit(entry: Parameters<typeof appendAudit>[1]): void {
+    try {
+      appendAudit(db, entry)
+    } catch (error) {
+      log.error('connector.audit_failed', error)
+    }
+  }
+}

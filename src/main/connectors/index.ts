@@ -11,12 +11,7 @@ export function lazyConnectors(options: ConnectorsOptions): LoadConnectors {
   }
 }
 
-/** Whether a new task should be given the connector tool. In doubt it is: a task's tools never change. */
 export async function anyConnectorConnected(load: LoadConnectors): Promise<boolean> {
-  try {
-    const { registry } = await load()
-    return (await registry.statuses()).some(({ state }) => state === 'connected')
-  } catch {
-    return true
-  }
+  const { registry } = await load()
+  return (await registry.statuses()).some(({ state }) => state === 'connected')
 }

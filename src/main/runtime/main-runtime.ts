@@ -2,6 +2,7 @@ import type { Platform, Window } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import type { Services } from '../../shared/services.ts'
 import { DesktopNotifier } from '../agent/desktop-notifier.ts'
+import { anyConnectorConnected, lazyConnectors } from '../connectors/index.ts'
 import {
   type DbHandle,
   type EntityStores,
@@ -24,6 +25,7 @@ import { bindNotifications } from './events/notifications.ts'
 import { TaskEvents } from './events/task-events.ts'
 import { Transcripts } from './events/transcripts.ts'
 import { appearanceFacade } from './facades/appearance-facade.ts'
+import { connectorsFacade } from './facades/connectors-facade.ts'
 import { conversationsFacade } from './facades/conversations-facade.ts'
 import { DocumentEngine } from './facades/document-engine.ts'
 import { featureFlags } from './facades/feature-flags.ts'
@@ -39,6 +41,7 @@ import { assertNothingRunning } from './refusals.ts'
 import { MessageSender } from './sending/message-sender.ts'
 import { ensureLocalEntities } from './tasks/local-entities.ts'
 import { ThreadRegistry } from './tasks/thread-registry.ts'
+import { connectorTool } from './tools/connector-tool.ts'
 import { ToolDispatcher } from './tools/dispatcher.ts'
 import { memoryCommitTool } from './tools/memory-commit.ts'
 
@@ -94,7 +97,9 @@ export class MainRuntime {
       busy: () => this.isBusy(),
     })
     const credentials = new Credentials({ folder: paths.root, secrets: platform.secrets, env: process.env })
-    const remoteDeletion = new RemoteDeletion(paths.root, credentials.account)
+    const { account } = credentials
+    const connectors = lazyConnectors({ folder: paths.root, secrets: platform.secrets, account, devFixtures })
+    const remoteDeletion = new RemoteDeletion(paths.root, account, connectors)
     const documentEngine = new DocumentEngine(async () => ({ available: true, missing: [] }))
     const notifier = new DesktopNotifier({
       notices: platform.notices,
@@ -111,6 +116,7 @@ export class MainRuntime {
       db,
       taskOf,
       handlers: {
+        connector: connectorTool({ db, connectors, approvals: approvals.bridge }),
         memory_commit: memoryCommitTool(db),
       },
     })
@@ -166,7 +172,7 @@ export class MainRuntime {
       defaultWorkspace: paths.workspace,
       settings: () => this.settings.get(),
       canRenderDocuments: () => documentEngine.snapshot().available,
-      anyConnectorConnected: async () => false,
+      anyConnectorConnected: () => anyConnectorConnected(connectors),
       missionOf: () => null,
       beforeRemoval: [],
       afterRemoval: [],
@@ -180,6 +186,7 @@ export class MainRuntime {
       conversations,
       threads: threadsFacade({ ...core, sender, transcripts }),
       approvals: approvals.service,
+      connectors: connectorsFacade(connectors, platform.outside),
       memories: memoriesFacade(db),
       appearance: appearanceFacade(this.settings),
       updates: updatesFacade(this.updater),

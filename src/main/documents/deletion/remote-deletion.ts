@@ -1,6 +1,7 @@
 import type { PendingRemoteDeletion } from '../../../shared/files.ts'
 import type { ManagedAccountStore } from '../../agent/account/managed-account-store.ts'
 import type { SealedEnvelope } from '../../agent/secrets/sealed-envelope.ts'
+import type { LoadConnectors } from '../../connectors/index.ts'
 import { createLogger } from '../../log/index.ts'
 import {
   completePendingRemoteDeletion,
@@ -14,22 +15,29 @@ const log = createLogger('runtime')
 export class RemoteDeletion {
   readonly #root: string
   readonly #account: ManagedAccountStore
+  readonly #connectors: LoadConnectors
 
-  constructor(root: string, account: ManagedAccountStore) {
+  constructor(root: string, account: ManagedAccountStore, connectors: LoadConnectors) {
     this.#root = root
     this.#account = account
+    this.#connectors = connectors
   }
 
   /** Answers whether nothing is left. */
   async request(): Promise<boolean> {
     const session = await this.#account.sealedSession()
     if (!session || !this.#account.configured) return true
-    const remaining = await this.#deleteAccount(session)
-    if (remaining.length === 0) return true
+    const { cloud } = await this.#connectors()
+    const stillConnected = await cloud.disconnectAll()
+    const undeleted = await this.#deleteAccount(session)
+    // A deleted account takes its connections with it.
+    if (undeleted.length === 0) return true
+    const remaining = [...stillConnected, ...undeleted]
     await writePendingRemoteDeletion(this.#root, { requestedAt: Date.now(), remaining, session })
     return false
   }
 
+  /** Ends no cloud connection by itself: those that can be reached now belong to whoever has signed in since. */
   async retry(): Promise<void> {
     const outcome = await completePendingRemoteDeletion(this.#root, session => this.#deleteAccount(session))
     if (outcome === 'completed') log.info('data.purge_remote_completed')

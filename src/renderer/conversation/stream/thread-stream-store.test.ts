@@ -89,7 +89,11 @@ test('buckets follow the first item of each turn, also after a completion and a 
   const of = (turnId: string) => item('reasoning', { turnId })
   const [first, rewound, orphan] = [of('a'), of('b'), of('no record')]
   const store = storeAfter(
-    { type: 'snapshot', items: [first, rewound, orphan], turns: ['empty', 'a', 'b'].map(id => turn({ id })) },
+    {
+      type: 'snapshot',
+      items: [first, rewound, orphan],
+      turns: ['cut off', 'a', 'b', 'empty'].map(id => turn({ id })),
+    },
     { type: 'itemCompleted', item: { ...first } },
     { type: 'rewound', removedTurnIds: ['b'], removedItemIds: [rewound.id] },
   )

@@ -19,6 +19,10 @@ export function bucketByTurn({ items, turns }: Pick<ThreadStreamSnapshot, 'items
     return bucket
   }
   for (const item of items) bucketOf(item.turnId).items.push(item)
-  for (const turn of turns) bucketOf(turn.id).turn = turn
+  // A long task opens with only its newest items but with older turns too. Those must not pass for new ones.
+  const newestWithItems = turns.findLastIndex(({ id }) => buckets.has(id))
+  for (const [index, turn] of turns.entries()) {
+    if (index > newestWithItems || buckets.has(turn.id)) bucketOf(turn.id).turn = turn
+  }
   return [...buckets.values()]
 }

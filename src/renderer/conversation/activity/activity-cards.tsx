@@ -1,0 +1,67 @@
+import { FileText } from 'lucide-react'
+import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/thread-items.ts'
+import { cn } from '../../foundation/kit/cn.ts'
+import { TurnFrame } from '../turn/turn-frame.tsx'
+import { ArtifactBadge } from './artifact-badge.tsx'
+import { isBusy } from './item-result.ts'
+
+const ARTIFACT_STATUS_LABEL: Record<ItemStatus, string> = {
+  pending: 'Queued',
+  running: 'Making…',
+  completed: 'Ready',
+  failed: 'Failed',
+  interrupted: 'Stopped',
+}
+
+const CARD = 'flex h-11 w-full items-center gap-2 rounded-lg bg-card px-3 text-left shadow-sm'
+
+interface ActivityCardsProps {
+  items: readonly ThreadItem[]
+  conversationId?: string
+  onOpenArtifact?: (artifactId: string) => void
+}
+
+/** A card for every file that the turn made. */
+export function ActivityCards({ items, conversationId, onOpenArtifact }: ActivityCardsProps) {
+  const made = items.filter(item => item.type === 'artifactCreated')
+  if (made.length === 0) return null
+  return (
+    <TurnFrame className="flex flex-col gap-2">
+      {made.map(item => (
+        <ArtifactCard key={item.id} item={item} onOpen={conversationId ? onOpenArtifact : undefined} />
+      ))}
+    </TurnFrame>
+  )
+}
+
+function ArtifactCard({ item, onOpen }: { item: ItemOf<'artifactCreated'>; onOpen?: (id: string) => void }) {
+  const { artifact, status } = item
+  const content = (
+    <>
+      <FileText className="size-4 text-muted-foreground" />
+      <span className="truncate font-medium">{artifact.name}</span>
+      <ArtifactBadge format={artifact.format} />
+      <span
+        className={cn(
+          'ml-auto shrink-0 pl-2 text-xs',
+          status === 'failed' ? 'text-destructive' : 'text-muted-foreground',
+          isBusy(status) && 'shimmer',
+        )}
+      >
+        {ARTIFACT_STATUS_LABEL[status]}
+      </span>
+    </>
+  )
+
+  if (!onOpen || status !== 'completed') return <div className={CARD}>{content}</div>
+  return (
+    <button
+      type="button"
+      aria-label={`Open ${artifact.name}`}
+      className={cn(CARD, 'transition-colors hover:bg-muted')}
+      onClick={() => onOpen(artifact.id)}
+    >
+      {content}
+    </button>
+  )
+}

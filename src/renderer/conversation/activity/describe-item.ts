@@ -1,0 +1,112 @@
+import { isRecord } from '../../../shared/is-record.ts'
+import type { CommandAction, DiffStat, ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
+import { basename } from '../markdown/file-names.ts'
+import { toolWords } from './wording.ts'
+
+export type ItemIcon =
+  'terminal' | 'document' | 'folderTree' | 'magnifier' | 'folder' | 'plug' | 'robot' | 'globe'
+
+/** What a step row says. */
+export interface ItemDescriptor {
+  title: string
+  detail?: string
+  icon: ItemIcon
+  delta?: DiffStat
+}
+
+const COMMANDS: Record<CommandAction, ItemDescriptor> = {
+  read: { title: 'Reading your files', icon: 'document' },
+  list: { title: 'Searching your files', icon: 'folderTree' },
+  search: { title: 'Searching your files', icon: 'magnifier' },
+  write: { title: 'Updating your files', icon: 'document' },
+  unknown: { title: 'Running a check', icon: 'terminal' },
+}
+
+const LOCAL_TOOLS: Record<ItemOf<'localToolCall'>['tool'], ItemDescriptor> = {
+  read_file: { title: 'Read', icon: 'document' },
+  list_dir: { title: 'Looked through', icon: 'folderTree' },
+  search: { title: 'Searched', icon: 'magnifier' },
+}
+
+const WEB_TITLES = {
+  search: { failed: 'Web search failed', completed: 'Searched web', busy: 'Searching web' },
+  fetch: { failed: 'Web fetch failed', completed: 'Fetched page', busy: 'Fetching page' },
+}
+
+const TOOL_NAMES = new Map([
+  ['browser', 'Used the browser'],
+  ['connector', 'Used a connection'],
+  ['create_document', 'Made a document'],
+  ['create_presentation', 'Made a deck'],
+  ['create_spreadsheet', 'Made a spreadsheet'],
+  ['memory_commit', 'Remembered'],
+])
+
+/** They show through the rows of the specialists instead. */
+const DELEGATION_TOOLS = ['create_task', 'wait_task', 'read_task', 'message_task']
+
+/** Nothing for an item that gets no step row. */
+export function describeItem(item: ThreadItem): ItemDescriptor | undefined {
+  switch (item.type) {
+    case 'userMessage':
+    case 'agentMessage':
+    case 'reasoning':
+    case 'missionCheckpoint':
+      return undefined
+    case 'commandExecution':
+      return COMMANDS[item.action]
+    case 'fileChange':
+      return describeFileChange(item)
+    case 'dynamicToolCall': {
+      if (DELEGATION_TOOLS.includes(item.tool)) return undefined
+      const detail = item.tool === 'memory_commit' ? rememberedFactFromOutput(item.output) : undefined
+      return { title: humanizeToolName(item.tool), detail, icon: 'plug' }
+    }
+    case 'subAgentActivity':
+      return { title: specialistTitle(item), icon: 'robot' }
+    case 'webResearch': {
+      const outcome = item.status === 'failed' || item.status === 'completed' ? item.status : 'busy'
+      return { title: WEB_TITLES[item.tool][outcome], detail: item.input || undefined, icon: 'globe' }
+    }
+    case 'artifactCreated':
+      return { title: 'Wrote', detail: item.artifact.name, icon: 'document' }
+    case 'localToolCall':
+      return { ...LOCAL_TOOLS[item.tool], detail: basename(item.paths[0] ?? '') || undefined }
+    case 'browserTakeover':
+      return { title: 'Browser needs you', detail: item.reason, icon: 'globe' }
+    default:
+      // From the log of a newer version.
+      return { title: 'Working', icon: 'folder' }
+  }
+}
+
+function describeFileChange({ paths, diffStat }: ItemOf<'fileChange'>): ItemDescriptor | undefined {
+  const [path] = paths
+  if (path === undefined) return undefined
+  const look = { icon: 'document', delta: diffStat } as const
+  if (paths.length > 1) return { title: `Changed ${paths.length} files`, ...look }
+  return { title: verbFor(diffStat), detail: basename(path), ...look }
+}
+
+function verbFor({ added, removed }: DiffStat): string {
+  if (added > 0 && removed === 0) return 'Add'
+  return removed > 0 && added === 0 ? 'Delete' : 'Update'
+}
+
+function specialistTitle({ kind, agentName }: ItemOf<'subAgentActivity'>): string {
+  if (kind === 'spawn') return `${agentName} started`
+  return kind === 'result' ? `${agentName} completed` : `Update sent to ${agentName}`
+}
+
+const humanizeToolName = (tool: string): string =>
+  TOOL_NAMES.get(tool) ?? (toolWords(tool).replace(/^./, first => first.toUpperCase()) || tool)
+
+function rememberedFactFromOutput(output = ''): string | undefined {
+  try {
+    const result: unknown = JSON.parse(output)
+    const summary = isRecord(result) && isRecord(result.memory) && result.memory.summary
+    return (typeof summary === 'string' && summary) || undefined
+  } catch {
+    return undefined // A failure is a sentence, not JSON.
+  }
+}

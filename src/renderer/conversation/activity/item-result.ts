@@ -1,0 +1,34 @@
+import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/thread-items.ts'
+import { COPY } from '../../foundation/copy/index.ts'
+import { formatCount } from '../../foundation/format/index.ts'
+import { formatElapsed } from './format-elapsed.ts'
+
+const NOTABLE_DURATION_MS = 2000
+
+const WEB_FAILURES = [
+  ['url_not_in_prior_context', "Address wasn't in the conversation"],
+  ['max_uses_exceeded', 'Search limit reached'],
+  ['url_too_long', 'Address too long'],
+] as const
+
+/** A checkpoint has a `status` too, but it is the mission's. */
+export const itemStatus = (item: ThreadItem): ItemStatus | undefined =>
+  'status' in item && item.type !== 'missionCheckpoint' ? item.status : undefined
+
+export const isBusy = (status: string | undefined): boolean => status === 'running' || status === 'pending'
+
+/** The short text at the end of a step row. */
+export function itemResult(item: ThreadItem): string | undefined {
+  if (item.type === 'webResearch') return webResult(item)
+  if ('decision' in item && item.decision === 'held') return COPY.approvals.itemHeld
+  const summary = 'resultSummary' in item ? item.resultSummary?.trim() : undefined
+  const isPlainReceipt = item.type === 'localToolCall' && summary?.endsWith('completed.')
+  if (summary && !isPlainReceipt) return summary
+  const durationMs = ('durationMs' in item && item.durationMs) || 0
+  return durationMs > NOTABLE_DURATION_MS ? formatElapsed(durationMs) : undefined
+}
+
+function webResult({ status, error, results }: ItemOf<'webResearch'>): string | undefined {
+  if (status === 'failed') return WEB_FAILURES.find(([code]) => error?.includes(code))?.[1] ?? 'Failed'
+  return status === 'completed' && results.length > 0 ? formatCount(results.length, 'source') : undefined
+}

@@ -1,0 +1,78 @@
+import type { ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
+import { basename } from '../markdown/file-names.ts'
+import { isBusy, itemStatus } from './item-result.ts'
+import { hostOf, toolWords, truncateText } from './wording.ts'
+
+const THINKING = 'Thinking…'
+
+const DYNAMIC_TOOL_STATUS = new Map([
+  ['memory_commit', 'Making a note of that'],
+  ['create_task', 'Starting a helper task'],
+  ['wait_task', 'Waiting on a helper task'],
+  ['create_document', 'Making a document'],
+  ['create_presentation', 'Making a deck'],
+  ['create_spreadsheet', 'Making a spreadsheet'],
+  ['browser', 'Using the browser'],
+  ['connector', 'Using a connection'],
+])
+
+/** What the agent is doing right now. The newest item that has something to say decides. */
+export function liveStatusFor(items: readonly ThreadItem[]): string | undefined {
+  for (const item of items.toReversed()) {
+    const sentence = sentenceFor(item)
+    if (sentence) return sentence
+  }
+  return items.length > 0 ? THINKING : undefined
+}
+
+/** While the agent only thinks, the first sentence of its thought tells more than that it does. */
+export function liveLabel(sentence: string | undefined, reasoning: readonly ItemOf<'reasoning'>[]): string {
+  if (sentence && sentence !== THINKING) return sentence
+  const [thought] =
+    reasoning
+      .at(-1)
+      ?.summary.trim()
+      .split(/(?<=[.!?])\s/, 1) ?? []
+  return thought ? truncateText(thought, 80) : (sentence ?? 'Working')
+}
+
+export const waitsForPerson = ({ state }: { state: string }): boolean => state !== 'finished'
+
+function sentenceFor(item: ThreadItem): string | undefined {
+  if (item.type === 'browserTakeover' && waitsForPerson(item)) return 'Waiting for you in the browser'
+  if (item.type === 'agentMessage' && item.text.trim()) return 'Writing…'
+  const status = itemStatus(item)
+  if (!isBusy(status)) return undefined
+  const needsApproval = item.type === 'commandExecution' || item.type === 'fileChange'
+  if (needsApproval && status === 'pending') return 'Waiting for your go-ahead'
+
+  switch (item.type) {
+    case 'webResearch':
+      return webSentence(item)
+    case 'commandExecution':
+      return `Running ${truncateText(item.argvTokens[0] ?? item.command, 40)}…`
+    case 'fileChange':
+      return item.paths.length === 1 && item.paths[0]
+        ? `Writing ${basename(item.paths[0])}`
+        : 'Making changes'
+    case 'artifactCreated':
+      return `Writing ${item.artifact.name}`
+    case 'localToolCall':
+      return localSentence(item)
+    case 'dynamicToolCall':
+      return DYNAMIC_TOOL_STATUS.get(item.tool) ?? `Running ${toolWords(item.tool)}`
+    default:
+      return undefined
+  }
+}
+
+function webSentence({ tool, input }: ItemOf<'webResearch'>): string {
+  if (tool === 'search')
+    return input ? `Searching the web for “${truncateText(input, 60)}”` : 'Searching the web'
+  return input ? `Reading ${hostOf(input)}` : 'Opening a page'
+}
+
+function localSentence({ tool, paths: [path] }: ItemOf<'localToolCall'>): string {
+  if (tool === 'read_file') return path ? `Reading ${basename(path)}` : 'Reading a file'
+  return tool === 'list_dir' ? 'Looking through the folder' : 'Searching the folder'
+}

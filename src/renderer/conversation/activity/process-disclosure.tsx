@@ -1,0 +1,58 @@
+import type { ItemOf } from '../../../shared/thread-items.ts'
+import { DisclosureBody, DisclosureButton, useDisclosure } from './disclosure.tsx'
+import { formatElapsed } from './format-elapsed.ts'
+import { StepContent } from './step-row.tsx'
+import { mergeProcessEntries, summarizeGroups, thinkingLabel, type WorkSteps } from './work-steps.ts'
+
+interface ProcessDisclosureProps {
+  groups: WorkSteps
+  reasoning: readonly ItemOf<'reasoning'>[]
+  thinkingMs?: number
+  durationMs?: number
+  cwd?: string
+}
+
+/** One line for all that a turn did before its answer, which opens onto its thoughts and steps. */
+export function ProcessDisclosure({
+  groups,
+  reasoning,
+  thinkingMs,
+  durationMs = 0,
+  cwd,
+}: ProcessDisclosureProps) {
+  const { button, body } = useDisclosure()
+  const entries = mergeProcessEntries(reasoning, groups)
+  if (entries.length === 0) return null
+  const hasWork = groups.length > 0
+  const summary = hasWork ? summarizeGroups(groups) : thinkingLabel(thinkingMs)
+  const firstThought = entries.find(({ type }) => type === 'reasoning')
+
+  return (
+    <>
+      <DisclosureButton {...button}>
+        {hasWork && durationMs > 0 ? (
+          <>
+            <span className="mr-1 shrink-0 font-medium">Worked for {formatElapsed(durationMs)}</span>{' '}
+            <span className="truncate">{summary}</span>
+          </>
+        ) : (
+          <span className="truncate font-medium">{summary}</span>
+        )}
+      </DisclosureButton>
+      <DisclosureBody {...body}>
+        {entries.map(entry =>
+          entry.type === 'reasoning' ? (
+            <div key={entry.id} className="py-1 text-muted-foreground text-ui">
+              {hasWork && entry === firstThought && (
+                <div className="font-medium text-xs leading-5">{thinkingLabel(thinkingMs)}</div>
+              )}
+              <p className="wrap-anywhere select-text whitespace-pre-wrap">{entry.summary.trim()}</p>
+            </div>
+          ) : (
+            <StepContent key={entry.id} item={entry} cwd={cwd} />
+          ),
+        )}
+      </DisclosureBody>
+    </>
+  )
+}

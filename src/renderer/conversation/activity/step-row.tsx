@@ -1,0 +1,105 @@
+import {
+  Bot,
+  Check,
+  CircleAlert,
+  CircleSlash,
+  FileText,
+  Folder,
+  FolderTree,
+  Globe,
+  type LucideIcon,
+  Plug,
+  Search,
+  Terminal,
+} from 'lucide-react'
+import { memo } from 'react'
+import type { ItemStatus, ThreadItem } from '../../../shared/thread-items.ts'
+import { cn } from '../../foundation/kit/cn.ts'
+import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
+import { CommentaryMessage } from '../message/commentary-message.tsx'
+import { describeItem, type ItemIcon } from './describe-item.ts'
+import { isBusy, itemResult, itemStatus } from './item-result.ts'
+import { LineCounts } from './line-counts.tsx'
+
+const ICONS: Record<ItemIcon, LucideIcon> = {
+  terminal: Terminal,
+  document: FileText,
+  folderTree: FolderTree,
+  magnifier: Search,
+  folder: Folder,
+  plug: Plug,
+  robot: Bot,
+  globe: Globe,
+}
+
+const GLYPHS = {
+  failed: { Icon: CircleAlert, label: 'Failed', tone: 'text-destructive' },
+  interrupted: { Icon: CircleSlash, label: 'Stopped', tone: 'text-muted-foreground' },
+  completed: { Icon: Check, label: 'Done', tone: 'text-success' },
+}
+
+interface StepProps {
+  item: ThreadItem
+  /** It is the newest step of a running turn. */
+  active?: boolean
+}
+
+export const StepContent = memo(function StepContent({
+  item,
+  active,
+  isStreaming,
+  cwd,
+}: StepProps & { isStreaming?: boolean; cwd?: string }) {
+  if (item.type !== 'agentMessage') return <ActivityStepRow item={item} active={active} />
+  return (
+    <CommentaryMessage id={item.id} text={item.text} active={active} isStreaming={isStreaming} cwd={cwd} />
+  )
+})
+
+function ActivityStepRow({ item, active = false }: StepProps) {
+  const descriptor = describeItem(item)
+  if (!descriptor) return null
+  const { title, detail, icon, delta } = descriptor
+  const Icon = ICONS[icon]
+  const status = itemStatus(item)
+  const result = itemResult(item)
+
+  return (
+    <div
+      className={cn(
+        'flex min-h-7 items-center gap-2 text-muted-foreground text-ui',
+        active && isBusy(status) && 'shimmer',
+      )}
+    >
+      <StepStatusGlyph status={status} />
+      {/* Only the icon dims: the words would become too faint to read. */}
+      <Icon className={cn('size-3.5', status === 'completed' && 'opacity-75')} />
+      <span className="flex min-w-0 gap-1.5">
+        <span className={detail ? 'shrink-0' : 'truncate'}>{title}</span>
+        {detail && <span aria-hidden>·</span>}
+        {detail && (
+          <span title={detail} className="truncate">
+            {detail}
+          </span>
+        )}
+      </span>
+      {delta && <LineCounts {...delta} className="ml-auto" />}
+      {result && (
+        <span
+          title={result}
+          className={cn('max-w-1/2 shrink-0 truncate font-mono text-2xs', !delta && 'ml-auto')}
+        >
+          {result}
+        </span>
+      )}
+    </div>
+  )
+}
+
+function StepStatusGlyph({ status }: { status?: ItemStatus }) {
+  if (!status) return <span aria-hidden className="size-3.5 shrink-0" />
+  if (status === 'running' || status === 'pending')
+    return <Spinner aria-label="Running" className="size-3.5 text-primary" />
+  const { Icon, label, tone } = GLYPHS[status]
+  return <Icon role="img" aria-label={label} className={cn('size-3.5', tone)} />
+}

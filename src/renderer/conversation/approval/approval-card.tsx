@@ -1,0 +1,193 @@
+import { useMutation } from '@tanstack/react-query'
+import { Ellipsis } from 'lucide-react'
+import { useId, useState } from 'react'
+import type { ApprovalResponse, PresentedApproval } from '../../../shared/approvals.ts'
+import { BRAND } from '../../../shared/brand.ts'
+import {
+  APPROVAL_REFUSED_FALLBACK,
+  approvalCopy,
+  respondToApproval,
+} from '../../foundation/approvals/index.ts'
+import { COPY } from '../../foundation/copy/index.ts'
+import { cn } from '../../foundation/kit/cn.ts'
+import { Button, type ButtonProps } from '../../foundation/kit/controls/button.tsx'
+import { Input } from '../../foundation/kit/controls/input.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '../../foundation/kit/popups/dropdown-menu.tsx'
+import { DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
+import { ApprovalActionDetail, ApprovalActionPreview } from './action-views.tsx'
+import { useQuietWindow } from './use-quiet-window.ts'
+
+interface ApprovalCardProps {
+  approval: PresentedApproval
+  /** How many questions of the task wait, this one included. */
+  queued: number
+  /** Another card stood in its place a moment ago. */
+  replacesAnother: boolean
+}
+
+/**
+ * One question of the agent's. The main process judges every answer; the card mirrors its rules only so that a
+ * button is enabled when its answer can succeed.
+ */
+export function ApprovalCard({ approval, queued, replacesAnother }: ApprovalCardProps) {
+  const { requestId, fingerprint, action, held, destructive, confirmationPhrase, grantOffer, guardian } =
+    approval
+  const { title, caution, confirmLabel } = approvalCopy(approval)
+  const details = useDisclosure(destructive)
+  const isQuiet = useQuietWindow(approval.acceptDecisionsAfter, replacesAnother)
+  const [typed, setTyped] = useState('')
+  const [refusal, setRefusal] = useState<string>()
+  const {
+    mutate: answer,
+    isPending,
+    error,
+  } = useMutation({
+    mutationFn: (decision: ApprovalResponse['decision']) =>
+      respondToApproval(requestId, fingerprint, decision, typed),
+    onSuccess: ({ accepted, reason }) =>
+      setRefusal(accepted ? undefined : reason || APPROVAL_REFUSED_FALLBACK),
+  })
+  const canAllow = !isQuiet && !isPending && (!destructive || typed === confirmationPhrase)
+
+  return (
+    <section
+      aria-label="Action approval"
+      role={held ? undefined : 'alert'}
+      className={cn(
+        'flex flex-col gap-2.5 rounded-xl bg-card px-4 pt-4 pb-3',
+        'starting:translate-y-2 starting:opacity-0 transition-[translate,opacity] duration-200',
+        held ? 'ring ring-border' : 'shadow-md',
+      )}
+    >
+      <div>
+        <div className="flex items-baseline gap-3 whitespace-nowrap text-muted-foreground text-xs">
+          <h2 title={title} className="mr-auto truncate font-semibold text-foreground text-sm">
+            {title}
+          </h2>
+          {queued > 1 && <span className="tabular-nums">{COPY.approvals.queued(queued)}</span>}
+          {held && <span className="font-medium text-warning">{COPY.approvals.waiting}</span>}
+        </div>
+        {caution && <p className="text-muted-foreground text-ui">{caution}</p>}
+      </div>
+      <ApprovalActionPreview action={action} />
+      {destructive && confirmationPhrase && (
+        <Confirmation phrase={confirmationPhrase} typed={typed} onType={setTyped} />
+      )}
+
+      <div className="flex flex-wrap items-center justify-end gap-2">
+        <DisclosureButton {...details.button} className="mr-auto h-7">
+          Details
+        </DisclosureButton>
+        <Answer
+          variant="ghost"
+          title={COPY.approvals.declineHint}
+          disabled={isPending}
+          onClick={() => answer('deny')}
+        >
+          {COPY.approvals.decline}
+        </Answer>
+        <Answer
+          variant={grantOffer ? 'outline' : 'default'}
+          disabled={!canAllow}
+          onClick={() => answer('allow_once')}
+        >
+          {confirmLabel}
+        </Answer>
+        {grantOffer && (
+          <Answer title={grantOffer.label} disabled={!canAllow} onClick={() => answer('allow_task')}>
+            {COPY.approvals.allowForTask}
+          </Answer>
+        )}
+        {!held && <MoreOptions disabled={isPending} onHold={() => answer('hold')} />}
+      </div>
+
+      <div
+        id={details.body.id}
+        hidden={!details.open}
+        className="-mx-4 flex flex-col gap-2 border-t px-4 pt-3 pb-1"
+      >
+        {guardian && (
+          <p className="wrap-anywhere select-text text-muted-foreground text-ui">
+            {BRAND.shortName} paused for review: {guardian.rationale}
+          </p>
+        )}
+        {details.open && <ApprovalActionDetail action={action} />}
+      </div>
+      <Failure text={refusal} />
+      <Failure text={error?.message} />
+    </section>
+  )
+}
+
+function Answer({ variant, ...props }: ButtonProps) {
+  const look = cn('px-3', variant === 'ghost' && 'text-muted-foreground')
+  return <Button variant={variant} size="sm" shape="pill" className={look} {...props} />
+}
+
+function Confirmation({
+  phrase,
+  typed,
+  onType,
+}: {
+  phrase: string
+  typed: string
+  onType: (text: string) => void
+}) {
+  const id = useId()
+  return (
+    <div className="flex flex-col gap-1.5">
+      <label htmlFor={id} className="text-ui">
+        Type <code className="select-text font-semibold text-xs">{phrase}</code> to confirm this irreversible
+        action.
+      </label>
+      <Input
+        id={id}
+        autoComplete="off"
+        spellCheck={false}
+        className="font-mono text-xs md:text-xs"
+        value={typed}
+        onChange={event => onType(event.target.value)}
+      />
+    </div>
+  )
+}
+
+function MoreOptions({ disabled, onHold }: { disabled: boolean; onHold: () => void }) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger
+        disabled={disabled}
+        render={
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            shape="pill"
+            aria-label="More approval options"
+            className="-mx-1 text-muted-foreground"
+          />
+        }
+      >
+        <Ellipsis />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuItem title={COPY.approvals.notNowHint} onClick={onHold}>
+          {COPY.approvals.notNow}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+function Failure({ text }: { text?: string }) {
+  if (!text) return null
+  return (
+    <p role="alert" className="wrap-anywhere select-text text-destructive text-ui">
+      {text}
+    </p>
+  )
+}

@@ -1,0 +1,75 @@
+import type { Root } from 'hast'
+import type { Root as MarkdownRoot } from 'mdast'
+import rehypeRaw from 'rehype-raw'
+import rehypeSanitize, { defaultSchema, type Options as Schema } from 'rehype-sanitize'
+import remarkGfm from 'remark-gfm'
+import remarkParse from 'remark-parse'
+import remarkRehype from 'remark-rehype'
+import { unified } from 'unified'
+import { SKIP, visit } from 'unist-util-visit'
+import { BRAND } from '../../../../shared/brand.ts'
+import { hardenTree } from './harden.ts'
+import { defaultOriginFor, normalizeLinkUrl } from './safe-urls.ts'
+import type { TagRegistry } from './tag-registry.ts'
+import { textContent } from './tree.ts'
+
+const markdown = unified()
+  .use(remarkParse)
+  .use(remarkGfm)
+  .use(normalizeLinks)
+  .use(remarkRehype, { allowDangerousHtml: true })
+const rawHtml = unified().use(rehypeRaw)
+
+/** Answers the function that turns the text of one block into an HTML tree that is safe to draw. It never fails. */
+export function blockParser(registry: TagRegistry, cwd?: string): (content: string) => Root {
+  const sanitize = rehypeSanitize(buildSanitizeSchema(registry))
+  const base = defaultOriginFor(cwd)
+
+  return content => {
+    try {
+      const converted = markdown.runSync(markdown.parse(content))
+      // Parsing the tree again as HTML costs as much as all the rest, and most blocks hold none.
+      const root = sanitize(content.includes('<') ? rawHtml.runSync(converted) : converted)
+      hardenTree(root, base)
+      flattenLiteralTags(root, registry.literalTagNames)
+      return root
+    } catch {
+      // Only nesting deeper than any honest text's gets here. The reader sees the source instead.
+      return { type: 'root', children: [{ type: 'text', value: content }] }
+    }
+  }
+}
+
+function normalizeLinks() {
+  return (tree: MarkdownRoot) =>
+    visit(tree, node => {
+      if (node.type === 'link' || node.type === 'definition') node.url = normalizeLinkUrl(node.url)
+    })
+}
+
+function buildSanitizeSchema({ allowedTags, perTagAllowedAttributes }: TagRegistry): Schema {
+  const { tagNames, attributes, protocols } = defaultSchema
+  return {
+    ...defaultSchema,
+    tagNames: [...(tagNames ?? []), ...allowedTags],
+    attributes: {
+      ...attributes,
+      code: [...(attributes?.code ?? []), 'metastring'],
+      ...perTagAllowedAttributes,
+    },
+    protocols: {
+      ...protocols,
+      href: [...(protocols?.href ?? []), BRAND.urlScheme, 'tel'],
+      src: [...(protocols?.src ?? []), 'data', BRAND.appScheme],
+    },
+  }
+}
+
+function flattenLiteralTags(root: Root, literalTags: readonly string[]): void {
+  visit(root, 'element', element => {
+    if (!literalTags.includes(element.tagName)) return undefined
+    const value = textContent(element)
+    element.children = value ? [{ type: 'text', value }] : []
+    return SKIP
+  })
+}

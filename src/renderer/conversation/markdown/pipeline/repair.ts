@@ -1,0 +1,92 @@
+import { insideUnclosedFence } from './fences.ts'
+
+/** The target of a link whose own has not arrived yet. */
+export const INCOMPLETE_LINK_HREF = '#incomplete-link'
+const INCOMPLETE_TARGET = `](${INCOMPLETE_LINK_HREF})`
+
+/**
+ * Completes or hides the half-written syntax at the end of a growing text, so that the reader sees bold words
+ * and link labels instead of flickering marks. The repairs count marks in the raw text and know nothing of code:
+ * what they get wrong lasts only as long as the stream. They run over the whole text for every frame.
+ */
+export function repairPartialTokens(source: string): string {
+  const trimmed = source.endsWith(' ') && !source.endsWith('  ') ? source.slice(0, -1) : source
+  const text = applyAll([singleTilde, comparisonOperators, htmlTags, setextHeadings, links], trimmed)
+  return text.endsWith(INCOMPLETE_TARGET) ? text : applyAll(CLOSING_REPAIRS, text)
+}
+
+type Repair = (text: string) => string
+
+const applyAll = (repairs: Repair[], text: string) =>
+  repairs.reduce((repaired, repair) => repair(repaired), text)
+const isOpen = (text: string, mark: RegExp) => (text.match(mark)?.length ?? 0) % 2 === 1
+
+// Each pattern begins with its mark and looks behind afterwards: the engine can then skip from mark to mark.
+const singleTilde: Repair = text => text.replace(/~(?<=[\p{L}\p{N}_]~)(?=[\p{L}\p{N}_])/gu, '\\~')
+
+const comparisonOperators: Repair = text => text.replace(/<(?![a-z/!])/gi, '\\<')
+
+function htmlTags(text: string): string {
+  const tail = text.lastIndexOf('>') + 1
+  const unfinished = text.slice(tail).search(/<[a-z/]/i)
+  return unfinished < 0 ? text : text.slice(0, tail + unfinished).trimEnd()
+}
+
+/** The first dash of a list would turn the line above it into a heading. */
+function setextHeadings(text: string): string {
+  const lastLine = text.slice(text.lastIndexOf('\n') + 1)
+  return ['-', '--', '=', '=='].includes(lastLine) ? `${text}\u200b` : text
+}
+
+function links(text: string): string {
+  const labels = labelsOfOpenTargets(text)
+  for (const { from, before } of labels) {
+    const image = before.indexOf('![')
+    if (image >= 0) return text.slice(0, from + image)
+  }
+  const link = labels.find(({ before }) => before.includes('['))
+  if (link) return text.slice(0, link.from + link.before.length) + INCOMPLETE_TARGET
+  const openLabel = text.indexOf('[', text.lastIndexOf(']') + 1)
+  return openLabel < 0 ? text : text.slice(0, openLabel)
+}
+
+/** For each "](" that no ")" follows, the text back to the previous "]": its label must begin in there. */
+function labelsOfOpenTargets(text: string): { from: number; before: string }[] {
+  const labels = []
+  for (let at = text.indexOf('](', text.lastIndexOf(')') + 1); at >= 0; at = text.indexOf('](', at + 1)) {
+    const from = text.lastIndexOf(']', at - 1) + 1
+    labels.push({ from, before: text.slice(from, at) })
+  }
+  return labels
+}
+
+const closing =
+  (mark: string, pattern: RegExp): Repair =>
+  text =>
+    isOpen(text, pattern) ? text + mark : text
+
+function italicSingleUnderscore(text: string): string {
+  if (!isOpen(text, /_(?<!__)(?!_)/g)) return text
+  let end = text.length
+  while (text[end - 1] === '\n') end--
+  return `${text.slice(0, end)}_${text.slice(end)}`
+}
+
+const inlineCode: Repair = text =>
+  isOpen(text, /`(?<!``)(?!`)/g) && !insideUnclosedFence(text) ? `${text}\`` : text
+
+function displayMath(text: string): string {
+  if (!isOpen(text, /\$\$/g)) return text
+  return text + (text.includes('\n') ? '\n$$' : '$$')
+}
+
+const CLOSING_REPAIRS = [
+  closing('***', /\*\*\*/g),
+  closing('**', /\*\*/g),
+  closing('__', /__/g),
+  closing('*', /\*(?<!\*\*)(?!\*)/g),
+  italicSingleUnderscore,
+  inlineCode,
+  closing('~~', /~~/g),
+  displayMath,
+]

@@ -1,0 +1,36 @@
+import type { MessagePart, RefPart } from '../../../shared/message-parts.ts'
+import { basename } from '../markdown/file-names.ts'
+import { escapeTagBody } from '../markdown/pipeline/custom-tags.ts'
+
+export function partsToMarkdown(parts: readonly MessagePart[]): string {
+  const pieces = parts.flatMap(part => {
+    if (part.type === 'text') return part.text
+    return part.type === 'ref' ? refTag(part) : []
+  })
+  return pieces.join('\n\n')
+}
+
+const refTag = ({ refType, label, id }: RefPart) =>
+  `<ref type="${attribute(refType)}" name="${attribute(label)}" id="${attribute(id)}"></ref>`
+
+/** A quote would end the value, and a line break the tag. */
+const attribute = (value: string) =>
+  escapeTagBody(value).replace(/["\r\n]/g, mark => `&#${mark.charCodeAt(0)};`)
+
+/** What the chip of each attached file says. */
+export function attachmentsOf(parts: readonly MessagePart[]): { name: string; tooltip: string }[] {
+  return parts.flatMap(part => {
+    switch (part.type) {
+      case 'artifact': {
+        const { name, mime, bytes } = part.artifact
+        return { name, tooltip: `${mime} · ${bytes.toLocaleString()} bytes` }
+      }
+      case 'file':
+        return { name: part.name, tooltip: part.path }
+      case 'image':
+        return { name: basename(part.path), tooltip: part.path }
+      default:
+        return []
+    }
+  })
+}

@@ -1,0 +1,43 @@
+import { useQuery } from '@tanstack/react-query'
+import { Clock } from 'lucide-react'
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import { COPY } from '../../foundation/copy/index.ts'
+import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { procedureQuery } from '../../foundation/link/index.ts'
+
+const POLL_MS = 4000
+
+/** The messages that the person sent while the agent was busy, and that wait for a turn of their own. */
+export function QueuedFollowUps({ threadId }: { threadId?: string | null }) {
+  return threadId ? <Queue threadId={threadId} /> : null
+}
+
+function Queue({ threadId }: { threadId: string }) {
+  const queue = useQuery({
+    ...procedureQuery('threads.queue', { threadId, limit: 50 }),
+    refetchInterval: POLL_MS,
+  })
+  const items = queue.data?.items ?? []
+  if (items.length === 0) return null
+
+  return (
+    <section aria-label={COPY.conversation.queuedLabel} className="rounded-lg bg-muted px-4 py-2.5 text-ui">
+      <div className="flex items-center gap-2 font-medium text-muted-foreground text-xs leading-5">
+        <Clock className="size-3.5" />
+        {COPY.conversation.queuedCount(items.length)}
+      </div>
+      <ScrollBox className="max-h-24 pl-5.5">
+        {items.map(({ id, parts }) => (
+          <p key={id} className="truncate">
+            {lineOf(parts)}
+          </p>
+        ))}
+      </ScrollBox>
+    </section>
+  )
+}
+
+function lineOf(parts: MessagePart[]): string {
+  const texts = parts.flatMap(part => (part.type === 'text' ? part.text : []))
+  return texts.join(' ').replace(/\s+/g, ' ').trim() || COPY.conversation.queuedUntitled
+}

@@ -1,0 +1,57 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useMemo, useSyncExternalStore } from 'react'
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MissionState } from '../../../shared/missions.ts'
+import type { ConversationSource } from './conversation-source.ts'
+import type { StreamEvent } from './stream-event.ts'
+import { ThreadStreamStore } from './thread-stream-store.ts'
+
+/** Feeds a store from the source for as long as the view shows this thread. The source must keep its identity. */
+export function useThreadStream(source: ConversationSource, threadKey: string) {
+  const cache = useQueryClient()
+  const stream = useMemo(() => withOperations(new ThreadStreamStore(threadKey)), [threadKey])
+  const { store } = stream
+
+  useEffect(() => {
+    const changesTaskLists = taskListWatcher()
+    return source.subscribe(threadKey, event => {
+      store.apply(event)
+      if (changesTaskLists(event)) void cache.invalidateQueries({ queryKey: ['conversations.list'] })
+    })
+  }, [source, threadKey, store, cache])
+  useEffect(() => () => store.dispose(), [store])
+
+  return { snapshot: useSyncExternalStore(store.subscribe, store.getSnapshot), ...stream }
+}
+
+const withOperations = (store: ThreadStreamStore) => ({
+  store,
+  pushOptimistic(clientMessageId: string, parts: MessagePart[]): string {
+    store.addOptimisticUserMessage(clientMessageId, parts, Date.now())
+    return clientMessageId
+  },
+  markOptimisticFailed: (clientMessageId: string) => store.failOptimisticUserMessage(clientMessageId),
+  dropOptimistic: (clientMessageId: string) => store.dropOptimisticUserMessage(clientMessageId),
+})
+
+/** Tells for each event of one subscription whether the sidebar now shows something out of date. */
+function taskListWatcher(): (event: StreamEvent) => boolean {
+  let missionState: MissionState | undefined
+  return event => {
+    switch (event.type) {
+      case 'turnStarted':
+      case 'turnCompleted':
+        return true
+      case 'itemStarted':
+      case 'itemCompleted':
+        return event.item.type === 'subAgentActivity'
+      case 'mission': {
+        const changed = event.mission.state !== missionState
+        missionState = event.mission.state
+        return changed
+      }
+      default:
+        return false
+    }
+  }
+}

@@ -1,0 +1,71 @@
+import type { MissionSnapshot } from '../../../shared/missions.ts'
+import type { ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
+import type { DisplayTurn, TurnEndCause } from '../../../shared/threads.ts'
+import { COPY } from '../../foundation/copy/index.ts'
+import { isMissionFinished } from '../mission/mission-text.ts'
+import { deriveReceiptFacts, fileCount, type ReceiptFacts } from '../mission/receipt.ts'
+import type { TurnView } from './turn-view.ts'
+
+/** The rows under a turn's answer. */
+export interface TurnEnding {
+  checkpoints: { checkpoint: ItemOf<'missionCheckpoint'>; summary?: string }[]
+  receipt?: ReceiptFacts
+  followUps: string[]
+  /** Why the turn stopped early, unless a checkpoint row says so. */
+  endedNote?: string
+  paused: boolean
+  error?: { message: string; action: 'retry' | 'open-settings' }
+}
+
+export interface TurnFacts {
+  items: readonly ThreadItem[]
+  turn?: DisplayTurn
+  isLastTurn?: boolean
+  mission?: MissionSnapshot | null
+  conversationId?: string
+}
+
+const ENDED_NOTES: Record<TurnEndCause, string> = {
+  approval_held: COPY.approvals.turnHeld,
+  approval_declined: COPY.approvals.turnDeclined,
+  safety_limit: COPY.mission.segmentBoundary,
+}
+
+const FOLLOW_UPS = [
+  ['artifactCreated', 'Make this shorter'],
+  ['fileChange', 'Explain what changed'],
+  ['webResearch', 'Check these sources again'],
+] as const
+
+/** Only the newest turn closes the task; an older one keeps no more than its note or its error. */
+export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
+  const { items, turn, isLastTurn = false } = facts
+  const receipt = isLastTurn && !view.isRunning ? receiptOf(facts) : undefined
+  const staysOpen = isLastTurn && !receipt
+  const checkpoints = staysOpen ? view.checkpoints : []
+  const note = turn?.endCause && ENDED_NOTES[turn.endCause]
+  const action = turn?.errorAction === 'open-settings' ? 'open-settings' : 'retry'
+
+  return {
+    checkpoints: checkpoints.map(checkpoint => ({
+      checkpoint,
+      summary: checkpoint === checkpoints.at(-1) ? note || checkpoint.question || undefined : undefined,
+    })),
+    receipt,
+    followUps: staysOpen && view.finalResponse && !view.isRunning ? followUpsFor(items) : [],
+    endedNote: checkpoints.length > 0 ? undefined : note,
+    paused: isLastTurn && turn?.status === 'interrupted' && !turn.endCause,
+    error: turn?.status === 'failed' && turn.error ? { message: turn.error, action } : undefined,
+  }
+}
+
+function receiptOf({ items, turn, mission, conversationId }: TurnFacts): ReceiptFacts | undefined {
+  const facts = deriveReceiptFacts(items, turn)
+  const delivered = turn?.status === 'completed' && fileCount(facts) > 0
+  return conversationId && (delivered || isMissionFinished(mission)) ? facts : undefined
+}
+
+const followUpsFor = (items: readonly ThreadItem[]): string[] =>
+  FOLLOW_UPS.filter(([type]) => items.some(item => item.type === type))
+    .map(([, suggestion]) => suggestion)
+    .slice(0, 2)

@@ -5,12 +5,20 @@ import { PACKAGED_CSP } from './src/main/scheme/content-policy.ts'
 
 export default defineConfig({
   root: 'src/renderer',
-  plugins: [react(), tailwindcss(), contentPolicy()],
+  plugins: [react(), tailwindcss(), contentPolicy(), renderBlockingEntry()],
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,
   },
 })
+
+/** Lets nothing be painted before the entry script has applied the theme. The build drops this from index.html. */
+function renderBlockingEntry(): Plugin {
+  return {
+    name: 'render-blocking-entry',
+    transformIndexHtml: html => html.replace('<script type="module"', '$& blocking="render"'),
+  }
+}
 
 /** Writes the policy into the built document too. The development server needs a laxer one, in its headers. */
 function contentPolicy(): Plugin {

@@ -1,4 +1,5 @@
 import type { PageBridge } from '../src/shared/page-bridge.ts'
+import { untilReady } from '../tests/harness/interface.ts'
 import { startOrvo } from '../tests/harness/orvo.ts'
 import { compare } from './runner.ts'
 
@@ -8,7 +9,7 @@ declare const api: PageBridge
 declare const bare: (question: string) => Promise<string>
 
 const orvo = await startOrvo()
-await orvo.page.getByText('Ready').waitFor()
+await untilReady(orvo.page)
 await orvo.page.exposeFunction('bare', (question: string) => question)
 
 await compare({

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { childEnvironment } from '../src/node/child-environment.ts'
+import { untilReady } from './harness/interface.ts'
 import { startOrvo } from './harness/orvo.ts'
 
 const REPOSITORY = join(import.meta.dirname, '..')
@@ -38,27 +39,16 @@ const stillRunning = (processes: Process[]) => {
   return processes.filter(({ pid }) => running.has(pid))
 }
 
-/** In the page: keeps each text that the status shows, until one of them is "Ready" again. */
-const WATCH_STATUS = `void (globalThis.shown = new Promise(resolve => {
-  const seen = []
-  const list = document.querySelector('[aria-label=Status]')
-  new MutationObserver(() => {
-    seen.push(list.lastElementChild.lastElementChild.textContent)
-    if (seen.at(-1) === 'Ready') resolve(seen)
-  }).observe(list, { subtree: true, characterData: true, childList: true })
-}))`
-
-test('the window shows that both ends answer, and that a killed daemon comes back', async () => {
+test('a killed daemon comes back, and a quit leaves nothing running', async () => {
   const orvo = await startOrvo()
   onTestFinished(orvo.end)
-  await orvo.page.getByText('Version 0.1.0').waitFor()
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
 
   const daemons = daemonsOf(orvo.pid)
   expect(daemons).toHaveLength(1)
-  await orvo.page.evaluate(WATCH_STATUS)
   for (const { pid } of daemons) process.kill(pid, 'SIGKILL')
-  expect(await orvo.page.evaluate('shown')).toEqual(['The execution runtime is restarting.', 'Ready'])
+  await expect.poll(() => daemonsOf(orvo.pid).some(({ pid }) => pid !== daemons[0]?.pid)).toBe(true)
+  await untilReady(orvo.page)
   expect(daemonsOf(orvo.pid)).toHaveLength(1)
 
   const started = startedBy(orvo.pid)
@@ -69,7 +59,7 @@ test('the window shows that both ends answer, and that a killed daemon comes bac
 test('nothing stays behind when the application is killed', async () => {
   const orvo = await startOrvo()
   onTestFinished(orvo.end)
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
   const started = startedBy(orvo.pid)
   expect(started.length).toBeGreaterThan(2)
   process.kill(orvo.pid, 'SIGKILL')

@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
+import { untilReady } from './harness/interface.ts'
 import { INTERFACE, launchOrvo, type OrvoProcess, startOrvo, successorIn } from './harness/orvo.ts'
 
 const ALL = ['Quit', 'Set data aside and restart', 'Open read-only', 'Copy diagnostics']
@@ -26,7 +27,7 @@ function newHome(): string {
 /** Leaves a data folder as a person's is. */
 async function startOnce(home: string): Promise<void> {
   const orvo = await startOrvo({ home })
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
   expect(await orvo.quit()).toBe(0)
 }
 
@@ -78,7 +79,7 @@ test('what can be read again opens in a window, and nothing is written to it', a
   writeFileSync(database, whole)
   await press(orvo, 'Open read-only', ALL)
   const page = await orvo.pageAt(INTERFACE)
-  await page.getByText('Ready').waitFor()
+  await untilReady(page)
   expect(orvo.printed()).toContain('boot.degraded')
   expect(await orvo.quit()).toBe(0)
   expect(readFileSync(database).equals(whole)).toBe(true)
@@ -96,7 +97,7 @@ test('a failed migration puts the old database back and shows it', async () => {
 
   const orvo = await startOrvo({ home })
   onTestFinished(orvo.end)
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
   expect(orvo.printed()).toContain('restored-from-backup')
   expect(readFileSync(database).length).toBe(before.length)
 })
@@ -130,7 +131,7 @@ test('damaged settings and a damaged ledger cost a person nothing but what was d
   writeFileSync(join(home, 'data/boot-ledger.json'), 'x')
   const orvo = await startOrvo({ home })
   onTestFinished(orvo.end)
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
   expect(readFileSync(`${settings}.damaged`, 'utf8')).toBe('{"model": {"tier"')
   expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ model: { tier: 'auto' } })
 })
@@ -169,7 +170,7 @@ test('on a full disk a person can still read what they have', async ({ skip }) =
   symlinkSync(join(home, 'port'), join(data, 'Partitions/orvo-app/DevToolsActivePort'))
   expect(await press(orvo, 'Open read-only', ALL)).toContain('There is no space left on the disk.')
   const page = await orvo.pageAt(INTERFACE)
-  await page.getByText('Version 0.1.0').waitFor()
+  await page.locator('[data-app-foreground]').waitFor()
   expect(await orvo.quit()).toBe(0)
 
   rmSync(join(data, 'film'))

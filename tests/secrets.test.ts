@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ProcedureType, ServerMessage } from '../src/shared/procedure-messages.ts'
 import { fails, startAccountService } from './harness/account-service.ts'
+import { untilReady } from './harness/interface.ts'
 import { startOrvo } from './harness/orvo.ts'
 import { call } from './harness/procedures.ts'
 
@@ -29,7 +30,7 @@ test('keys and sessions stay in their sealed files', async () => {
   }
   const orvo = await startOrvo({ home, env })
   onTestFinished(orvo.end)
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
 
   const heard: ServerMessage[] = []
   const ask = async (type: ProcedureType, path: string, json?: object) => {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { untilReady } from './harness/interface.ts'
 import { launchOrvo, startOrvo, successorIn } from './harness/orvo.ts'
 
 const WAIT = { timeout: 60_000, interval: 20 }
@@ -76,7 +77,7 @@ test('a purge leaves nothing of before, and starts anew', async () => {
   const home = newFolder()
   const orvo = await startOrvo({ home })
   onTestFinished(orvo.end)
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
   await orvo.page.evaluate("localStorage.mine = 'x'")
   writeFileSync(join(orvo.root, 'mine'), 'x')
   await purge(orvo.page)
@@ -84,7 +85,7 @@ test('a purge leaves nothing of before, and starts anew', async () => {
 
   const { page, end } = await successorIn(home)
   onTestFinished(end)
-  await page.getByText('Ready').waitFor()
+  await untilReady(page)
   expect(await page.evaluate('localStorage.mine')).toBeUndefined()
   expect(readdirSync(orvo.root)).not.toContain('mine')
 })
@@ -92,7 +93,7 @@ test('a purge leaves nothing of before, and starts anew', async () => {
 test('a quit during a purge waits until all is deleted, and is then obeyed', async () => {
   const home = newFolder()
   const orvo = await startOrvo({ home, args: [home] })
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
   await purge(orvo.page)
   await expect.poll(orvo.printed, WAIT).toContain('purge.began')
   expect(await orvo.quit()).toBe(0)
@@ -103,7 +104,7 @@ test('a quit during a purge waits until all is deleted, and is then obeyed', asy
 test('a daemon and a web engine that hang cannot keep the application from ending', async () => {
   const orvo = await startOrvo()
   onTestFinished(orvo.end)
-  await orvo.page.getByText('Ready').waitFor()
+  await untilReady(orvo.page)
   for (const pid of childrenOf(orvo.pid)) process.kill(pid, 'SIGSTOP')
   expect(await orvo.quit()).toBe(0)
 })

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
+import { untilReady } from './harness/interface.ts'
 import { type Orvo, startOrvo } from './harness/orvo.ts'
 
 let orvo: Orvo
@@ -35,7 +36,7 @@ beforeAll(async () => {
 
   orvo = await startOrvo({ home, env: { PATH: `${join(home, 'bin')}:${process.env.PATH}` } })
   page = orvo.page
-  await page.getByText('Ready').waitFor()
+  await untilReady(page)
   return async () => {
     await orvo.end()
     server.close()
@@ -69,7 +70,7 @@ test('a page that has been taken over can go nowhere, and leads the person only 
     .toEqual(['https://docs.anthropic.com/en?a=1', 'https://console.anthropic.com/keys'])
   expect(visits).toEqual([])
   expect(orvo.pages()).toHaveLength(1)
-  expect(page.url()).toBe('https://app/')
+  expect(new URL(page.url()).origin).toBe('https://app')
 })
 
 test('a document that the interface gives to a frame shows there, without our bridge', async () => {

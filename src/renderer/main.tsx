@@ -1,12 +1,44 @@
+import { QueryClientProvider } from '@tanstack/react-query'
 import { StrictMode } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
-import { WelcomeScreen } from './screens/welcome-screen.tsx'
+import { createHashRouter } from 'react-router'
+import { RouterProvider } from 'react-router/dom'
+import { AppearanceProvider } from './foundation/appearance/index.ts'
+import { COPY } from './foundation/copy/index.ts'
+import { Toaster } from './foundation/kit/feedback/toaster.tsx'
+import { TooltipProvider } from './foundation/kit/popups/tooltip.tsx'
+import { getBridge, hasBridge, queryClient } from './foundation/link/index.ts'
+import { AppSettingsProvider } from './foundation/settings/index.ts'
+import { routes } from './routes.tsx'
 import './main.css'
 
 const root = document.getElementById('root')
-if (!root) throw new Error('index.html has no #root.')
-createRoot(root).render(
-  <StrictMode>
-    <WelcomeScreen />
-  </StrictMode>,
+if (!root) throw new Error('Renderer entry could not find #root.')
+
+document.documentElement.dataset.platform = hasBridge() ? 'desktop' : 'web'
+document.title = COPY.app.documentTitle
+
+const router = createHashRouter(routes)
+// Links from outside and clicks on notifications.
+getBridge()?.app.onNavigate(({ path }) => {
+  location.hash = path
+})
+
+// The document paints nothing until this script has run, so drawing at once puts the theme on the very first frame.
+flushSync(() =>
+  createRoot(root).render(
+    <StrictMode>
+      <QueryClientProvider client={queryClient}>
+        <AppSettingsProvider>
+          <AppearanceProvider>
+            <TooltipProvider>
+              <RouterProvider router={router} />
+            </TooltipProvider>
+            <Toaster position="bottom-right" closeButton />
+          </AppearanceProvider>
+        </AppSettingsProvider>
+      </QueryClientProvider>
+    </StrictMode>,
+  ),
 )

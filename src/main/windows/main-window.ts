@@ -1,4 +1,5 @@
 import type { Window, WindowOptions, Windows } from '../../platform/contract.ts'
+import { FULL_SCREEN_CHANGED_CHANNEL } from '../../shared/page-bridge.ts'
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 import { resolveE2EWindowMode } from './e2e-window-mode.ts'
 import type { WindowRegistry } from './window-registry.ts'
@@ -8,7 +9,6 @@ const MIN_HEIGHT = 600
 const TRAFFIC_LIGHT_POSITION = { x: 12, y: 14 }
 const TRANSPARENT_BACKGROUND = '#00000000'
 const OPAQUE_TEST_BACKGROUND = '#808080'
-const FULL_SCREEN_CHANGED_CHANNEL = 'app:full-screen-changed'
 
 const isMac = process.platform === 'darwin'
 const log = createLogger('window.main')
@@ -81,6 +81,10 @@ function mainWindowLook(opaque: boolean): WindowOptions['look'] {
 }
 
 function installFullScreenBridge(window: Window): void {
+  // A page that has just been loaded takes the window for an ordinary one.
+  window.page.on('loading', ({ on }) => {
+    if (!on && window.fullScreen) window.page.send(FULL_SCREEN_CHANGED_CHANNEL, true)
+  })
   window.on('full-screen', ({ on }) => {
     window.page.send(FULL_SCREEN_CHANGED_CHANNEL, on)
     log.debug(MAIN_EVENTS.windowFullScreenChanged, { fullScreen: on })

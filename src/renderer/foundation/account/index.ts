@@ -1,1 +1,2 @@
+export { SignInPanel } from './sign-in-panel.tsx'
 export { useProviderKeyStatus } from './use-provider-key-status.ts'

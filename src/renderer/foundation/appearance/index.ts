@@ -1,2 +1,3 @@
 export { ACCENT_PRESETS, accentToHex, RADIANCE_STEP } from './accent.ts'
+export { AppearanceProvider } from './appearance-provider.tsx'
 export { TEXTURE_STEP_MAX } from './texture.ts'

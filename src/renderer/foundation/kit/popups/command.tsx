@@ -43,7 +43,8 @@ export function CommandDialog({
         )}
       >
         <DialogTitle className="sr-only">{title}</DialogTitle>
-        <Command label={title} shouldFilter={shouldFilter}>
+        {/* Off a Mac the vim keys, Control with K, N and J, are the application's own shortcuts. */}
+        <Command label={title} shouldFilter={shouldFilter} vimBindings={false}>
           {children}
         </Command>
       </DialogContent>

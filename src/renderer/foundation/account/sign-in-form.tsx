@@ -1,0 +1,90 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { SignInHandle } from '../../../shared/accounts.ts'
+import { Button } from '../kit/controls/button.tsx'
+import { Input } from '../kit/controls/input.tsx'
+import { mutatePath } from '../link/index.ts'
+import { AccountHeading } from './account-heading.tsx'
+import { usePollForApproval } from './use-poll-for-approval.ts'
+
+const EMAIL_ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/
+
+/** Sends a link to the person's address, and waits until they have opened it somewhere. */
+export function SignInForm({ onSignedIn }: { onSignedIn: (email: string) => void }) {
+  const [typed, setTyped] = useState('')
+  const [handle, setHandle] = useState<SignInHandle | null>(null)
+  const [expired, setExpired] = useState(false)
+  const send = useMutation({
+    mutationFn: (email: string) => mutatePath('account.requestSignIn', { email }),
+    onSuccess(handle) {
+      setExpired(false)
+      setHandle(handle)
+    },
+  })
+  usePollForApproval(handle, {
+    onApproved({ email }) {
+      setHandle(null)
+      onSignedIn(email)
+    },
+    onExpired() {
+      setHandle(null)
+      setExpired(true)
+    },
+  })
+
+  if (handle) {
+    return (
+      <div className="flex flex-col items-start gap-3">
+        <AccountHeading title="Check your email">
+          A sign-in link is on its way to {send.variables}. Open it and come back — this window signs itself
+          in.
+        </AccountHeading>
+        {/* The field that had the focus has gone. */}
+        <Button variant="outline" size="sm" autoFocus onClick={() => setHandle(null)}>
+          Use a different address
+        </Button>
+      </div>
+    )
+  }
+
+  const email = typed.trim()
+  const canSend = EMAIL_ADDRESS.test(email) && !send.isPending
+  return (
+    <div className="flex flex-col gap-3">
+      <AccountHeading>
+        Sign in with your email to start working right away. No API key, no card.
+      </AccountHeading>
+      <form
+        noValidate
+        className="flex gap-2"
+        onSubmit={event => {
+          event.preventDefault()
+          if (canSend) send.mutate(email)
+        }}
+      >
+        <Input
+          type="email"
+          aria-label="Email address"
+          autoComplete="email"
+          spellCheck={false}
+          placeholder="you@example.com"
+          value={typed}
+          onChange={event => setTyped(event.target.value)}
+        />
+        <Button type="submit" disabled={!canSend} className="h-9 min-w-24">
+          {send.isPending ? 'Sending…' : 'Send link'}
+        </Button>
+      </form>
+      {expired && (
+        <p role="status" className="text-muted-foreground text-ui">
+          That link expired before it was opened. Send another.
+        </p>
+      )}
+      {send.error && (
+        <p role="alert" className="text-destructive text-ui">
+          {send.error.message || 'The sign-in email could not be sent.'}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,51 @@
+import type { ReactNode } from 'react'
+import { cn } from '../../foundation/kit/cn.ts'
+import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
+import { SidebarTrigger } from '../../foundation/kit/sidebar/sidebar-trigger.tsx'
+import {
+  SIDEBAR_TOGGLE_GUTTER,
+  SIDEBAR_TOGGLE_SIZE,
+  useDesktopChrome,
+  useTrafficLightInset,
+} from './window-chrome.ts'
+
+/** Where a screen begins while the sidebar is closed: after the icon rail and the gutter. */
+const COLLAPSED_SCREEN_LEFT = 56
+
+interface AppHeaderProps {
+  /** Controls before the title. */
+  leading?: ReactNode
+  children?: ReactNode
+  /** Controls at the end. */
+  actions?: ReactNode
+  className?: string
+}
+
+/** The top row of a screen. The window is dragged by it, so its controls go into `leading` and `actions`. */
+export function AppHeader({ leading, children, actions, className }: AppHeaderProps) {
+  const { open } = useSidebar()
+  const desktop = useDesktopChrome()
+  const pastToggle =
+    useTrafficLightInset() + SIDEBAR_TOGGLE_SIZE + SIDEBAR_TOGGLE_GUTTER - COLLAPSED_SCREEN_LEFT
+  const underToggle = desktop && !open && pastToggle > 0
+  return (
+    <header
+      className={cn(
+        'flex h-11 shrink-0 items-center gap-2 overflow-hidden whitespace-nowrap bg-background px-2',
+        desktop && 'window-drag',
+        className,
+      )}
+      style={underToggle ? { paddingLeft: pastToggle + SIDEBAR_TOGGLE_GUTTER } : undefined}
+    >
+      {!desktop && <SidebarTrigger className="text-muted-foreground" />}
+      {leading && <div className="window-no-drag flex shrink-0 items-center gap-px">{leading}</div>}
+      <div className="flex min-w-0 flex-1 items-center gap-2">{children}</div>
+      {actions && <div className="window-no-drag flex shrink-0 items-center gap-1">{actions}</div>}
+    </header>
+  )
+}
+
+/** Lets the window be dragged by the top of a screen that has no header. */
+export function HeaderDragStrip() {
+  return <div aria-hidden className="window-drag absolute inset-x-0 top-0 h-11" />
+}

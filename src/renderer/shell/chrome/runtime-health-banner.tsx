@@ -1,0 +1,45 @@
+import { useMutation } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
+import type { RuntimeHealth } from '../../../shared/application.ts'
+import { BRAND } from '../../../shared/brand.ts'
+import { Button } from '../../foundation/kit/controls/button.tsx'
+import { followPath, hasBridge, mutatePath } from '../../foundation/link/index.ts'
+
+const HEALTH_RESUBSCRIBE_MS = 5000
+
+/** Shows above every screen while the agent runtime is down. */
+export function RuntimeHealthBanner() {
+  const [health, setHealth] = useState<RuntimeHealth | null>(null)
+  useEffect(() => {
+    if (!hasBridge()) return
+    return followPath(
+      'system.runtimeHealthWatch',
+      undefined,
+      { next: setHealth },
+      () => HEALTH_RESUBSCRIBE_MS,
+    )
+  }, [])
+  const retry = useMutation({ mutationFn: () => mutatePath('system.runtimeRetry'), onSuccess: setHealth })
+
+  if (health?.state !== 'failed') return null
+  return (
+    <div
+      role="alert"
+      className="mb-2 flex shrink-0 items-center justify-center gap-3 rounded-lg bg-destructive/8 px-3 py-2"
+    >
+      <p className="font-medium text-destructive text-ui">
+        {BRAND.name} isn’t running. Retry, or relaunch the app.
+      </p>
+      <Button
+        variant="outline"
+        size="sm"
+        shape="pill"
+        className="min-w-20 text-xs"
+        disabled={retry.isPending}
+        onClick={() => retry.mutate()}
+      >
+        {retry.isPending ? 'Retrying…' : 'Retry'}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,60 @@
+import type { ReactNode } from 'react'
+import { isRouteErrorResponse, Link, useRouteError } from 'react-router'
+import { COPY } from '../../foundation/copy/index.ts'
+import { Button, buttonVariants } from '../../foundation/kit/controls/button.tsx'
+import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
+import { AppHeader, HeaderDragStrip } from '../chrome/app-header.tsx'
+
+const TEXT = COPY.notFound
+
+export function NotFoundScreen() {
+  return (
+    <>
+      <AppHeader />
+      <Notice title={TEXT.title} body={TEXT.body}>
+        <Link to="/" className={buttonVariants({ variant: 'outline', size: 'sm' })}>
+          {TEXT.action}
+        </Link>
+      </Notice>
+    </>
+  )
+}
+
+/** Takes the place of the whole shell when a screen throws, so it needs nothing of the shell. */
+export function RouteErrorBoundary() {
+  const detail = detailOf(useRouteError())
+  return (
+    <main className="flex h-full flex-col pt-11">
+      <HeaderDragStrip />
+      <Notice title={TEXT.errorTitle} body={TEXT.errorBody}>
+        {detail && <ErrorBanner title={TEXT.errorDetailTitle} detail={detail} className="w-full text-left" />}
+        <div className="flex gap-2">
+          <Button variant="outline" size="sm" onClick={() => location.reload()}>
+            {TEXT.errorReload}
+          </Button>
+          <Link to="/" className={buttonVariants({ variant: 'ghost', size: 'sm' })}>
+            {TEXT.action}
+          </Link>
+        </div>
+      </Notice>
+    </main>
+  )
+}
+
+function detailOf(error: unknown): string | null {
+  if (isRouteErrorResponse(error)) return `${error.status} ${error.statusText}`
+  if (error instanceof Error) return error.message
+  return typeof error === 'string' ? error : null
+}
+
+function Notice({ title, body, children }: { title: string; body: string; children: ReactNode }) {
+  return (
+    <div className="m-auto flex w-full max-w-md flex-col items-center gap-4 px-6 pb-16 text-center">
+      <div>
+        <h1 className="font-semibold text-2xl tracking-tight">{title}</h1>
+        <p className="mt-2 text-balance text-muted-foreground">{body}</p>
+      </div>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,16 @@
+import { useMatch, useNavigate } from 'react-router'
+import { STORAGE_KEYS, writeString } from '../../foundation/storage/index.ts'
+
+export const taskPath = (conversationId: string): string => `/conversation/${conversationId}`
+
+/** The task that the screen shows, if it shows one. */
+export const useOpenTaskId = (): string | undefined => useMatch('/conversation/:id/*')?.params.id
+
+/** Returns the action "New task": an empty home screen, also when the person is on it already. */
+export function useStartFreshTask(): () => void {
+  const navigate = useNavigate()
+  return () => {
+    writeString(STORAGE_KEYS.composerDraftNewTask, '')
+    void navigate('/', { state: { fresh: Date.now() } })
+  }
+}

@@ -1,0 +1,76 @@
+import { Search } from 'lucide-react'
+import { cn } from '../../foundation/kit/cn.ts'
+import { Button, type ButtonProps } from '../../foundation/kit/controls/button.tsx'
+import { Kbd } from '../../foundation/kit/feedback/kbd.tsx'
+import { Sidebar } from '../../foundation/kit/sidebar/sidebar.tsx'
+import { SidebarContent, SidebarHeader } from '../../foundation/kit/sidebar/sidebar-parts.tsx'
+import { chordHint } from '../../foundation/shortcuts/index.ts'
+import { useDesktopChrome } from '../chrome/window-chrome.ts'
+import { useOpenTaskId } from '../routing/navigation.ts'
+import { CollapsedIconRail } from './collapsed-icon-rail.tsx'
+import { useDestinations } from './destinations.ts'
+import { NewTaskDot } from './new-task-dot.tsx'
+import { OrgIdentity } from './org-identity.tsx'
+import { TaskGroups } from './task-groups.tsx'
+import { useTaskList } from './use-task-list.ts'
+
+export function AppSidebar({ onSearch, onNewTask }: { onSearch: () => void; onNewTask: () => void }) {
+  const desktop = useDesktopChrome()
+  const destinations = useDestinations()
+  const tasks = useTaskList()
+  const openId = useOpenTaskId()
+  const workspacePath = tasks?.find(({ id }) => id === openId)?.workspacePath ?? undefined
+
+  return (
+    <>
+      <CollapsedIconRail onSearch={onSearch} onNewTask={onNewTask} />
+      <Sidebar className="border-r-0">
+        <nav aria-label="Tasks" className="flex min-h-0 flex-1 flex-col">
+          {/* The window's buttons and the sidebar's toggle float over this strip. */}
+          <div className={cn('shrink-0', desktop ? 'window-drag h-9' : 'h-2')} />
+          <SidebarHeader className="gap-1 pt-0 pb-1">
+            <OrgIdentity workspacePath={workspacePath} />
+            <SidebarButton
+              aria-label="Search tasks"
+              className="h-8 bg-muted pr-1.5 font-normal text-muted-foreground hover:bg-accent"
+              onClick={onSearch}
+            >
+              <Search />
+              Quick search
+              <Kbd className="ml-auto">{chordHint('cmd+k')}</Kbd>
+            </SidebarButton>
+            <SidebarButton className="mt-1" onClick={onNewTask}>
+              <NewTaskDot />
+              New task
+            </SidebarButton>
+          </SidebarHeader>
+          <SidebarContent>{tasks && <TaskGroups tasks={tasks} openId={openId} />}</SidebarContent>
+          <div className="flex flex-col gap-0.5 p-2">
+            {destinations.map(({ label, Icon, active, go }) => (
+              <SidebarButton
+                key={label}
+                aria-current={active ? 'page' : undefined}
+                className="text-muted-foreground aria-[current]:bg-accent aria-[current]:text-foreground"
+                onClick={go}
+              >
+                <Icon />
+                {label}
+              </SidebarButton>
+            ))}
+          </div>
+        </nav>
+      </Sidebar>
+    </>
+  )
+}
+
+function SidebarButton({ className, ...props }: ButtonProps) {
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      className={cn('w-full justify-start gap-2 rounded-md px-2', className)}
+      {...props}
+    />
+  )
+}

@@ -1,0 +1,36 @@
+import type { ConversationSummary } from '../../../shared/tasks.ts'
+import { usePendingApprovals } from '../../foundation/approvals/index.ts'
+import { COPY } from '../../foundation/copy/index.ts'
+import { useRelativeTimeTick } from '../../foundation/format/index.ts'
+import {
+  SidebarGroup,
+  SidebarGroupContent,
+  SidebarGroupLabel,
+  SidebarMenu,
+} from '../../foundation/kit/sidebar/sidebar-parts.tsx'
+import { TaskRow } from './task-row.tsx'
+import { rowsFor, sidebarRows, TASK_GROUP_ORDER } from './task-rows.ts'
+
+export function TaskGroups({ tasks, openId }: { tasks: readonly ConversationSummary[]; openId?: string }) {
+  const blockedThreads = new Set(usePendingApprovals(true).map(({ threadId }) => threadId))
+  const now = useRelativeTimeTick()
+  if (tasks.length === 0) return <p className="px-4 py-4 text-muted-foreground text-ui">No tasks yet.</p>
+
+  const rows = sidebarRows(tasks, blockedThreads)
+  return TASK_GROUP_ORDER.map(group => {
+    const shown = rowsFor(rows, group, openId)
+    if (shown.length === 0) return null
+    return (
+      <SidebarGroup key={group} className="py-1.5">
+        <SidebarGroupLabel>{COPY.taskGroups[group]}</SidebarGroupLabel>
+        <SidebarGroupContent>
+          <SidebarMenu aria-label={COPY.taskGroups[group]}>
+            {shown.map(row => (
+              <TaskRow key={row.id} row={row} active={row.id === openId} now={now} />
+            ))}
+          </SidebarMenu>
+        </SidebarGroupContent>
+      </SidebarGroup>
+    )
+  })
+}

@@ -1,0 +1,75 @@
+import { CircleAlert } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { formatCompactAge } from '../../foundation/format/index.ts'
+import { cn } from '../../foundation/kit/cn.ts'
+import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
+import { SidebarMenuItem } from '../../foundation/kit/sidebar/sidebar-parts.tsx'
+import { taskPath } from '../routing/navigation.ts'
+import { TaskActionsMenu } from '../task-menu/task-actions-menu.tsx'
+import type { RowStatus, SidebarTaskRow } from './task-rows.ts'
+
+const ALERTS = {
+  blocked: { label: 'Needs you', tone: 'text-warning' },
+  error: { label: 'Task failed', tone: 'text-destructive' },
+}
+
+/** The menu's button takes no room until the pointer or the keyboard is on its row. */
+const ON_DEMAND = cn(
+  'relative h-6 w-0 opacity-0 aria-expanded:w-6 aria-expanded:opacity-100',
+  'group-hover/row:w-6 group-hover/row:opacity-100 group-has-focus-visible/row:w-6 group-has-focus-visible/row:opacity-100',
+)
+
+export function TaskRow({ row, active, now }: { row: SidebarTaskRow; active: boolean; now: number }) {
+  const navigate = useNavigate()
+  const { id, name, parentName } = row
+  return (
+    <SidebarMenuItem
+      data-active={active || undefined}
+      data-specialist={parentName ? true : undefined}
+      className="group/row flex h-9 items-center rounded-md pr-2 pl-2 transition-[background-color] hover:bg-muted data-specialist:ml-4 data-active:bg-accent"
+    >
+      {/* Its ::after covers the row, so that all of the row opens the task and shows the focus ring. */}
+      <button
+        type="button"
+        aria-label={parentName ? `Open ${name}, a specialist of ${parentName}` : `Open ${name}`}
+        aria-current={active ? 'page' : undefined}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 pr-1 text-left outline-none after:absolute after:inset-0 after:rounded-md after:outline-ring/40 focus-visible:after:outline-3"
+        onClick={() => navigate(taskPath(id))}
+      >
+        {parentName && <span className="absolute inset-y-0 -left-px w-px bg-border" />}
+        <TaskStatusIcon status={row.status} />
+        <span className="truncate">{name}</span>
+      </button>
+      <TaskActionsMenu
+        task={{ id, title: name, archived: false }}
+        className={ON_DEMAND}
+        onArchived={active ? () => navigate('/') : undefined}
+      />
+      <StatusCell row={row} now={now} />
+    </SidebarMenuItem>
+  )
+}
+
+function TaskStatusIcon({ status }: { status: RowStatus }) {
+  if (status === 'idle') return <span aria-hidden className="size-4 shrink-0" />
+  if (status === 'working') return <Spinner aria-label="Task is working" className="text-primary" />
+  const { label, tone } = ALERTS[status]
+  return <CircleAlert role="img" aria-label={label} className={cn('size-4', tone)} />
+}
+
+function StatusCell({ row: { status, lastActivityAt }, now }: { row: SidebarTaskRow; now: number }) {
+  const alert = (status === 'blocked' || status === 'error') && ALERTS[status]
+  return (
+    <span className="flex min-w-6 shrink-0 justify-center text-2xs text-muted-foreground tabular-nums">
+      {alert && (
+        <span
+          role="status"
+          aria-label={alert.label}
+          title={alert.label}
+          className={cn('relative size-1.5 rounded-full bg-current', alert.tone)}
+        />
+      )}
+      {status === 'idle' && lastActivityAt > 0 && formatCompactAge(lastActivityAt, now)}
+    </span>
+  )
+}

@@ -1,0 +1,21 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ConversationSummary } from '../../../shared/tasks.ts'
+import { procedureQuery } from '../../foundation/link/index.ts'
+import { isBusy } from './task-rows.ts'
+
+const BUSY_REFRESH_MS = 2000
+const IDLE_REFRESH_MS = 30_000
+
+/** The tasks with the newest activity, without the archived ones. Undefined while they are first fetched. */
+export function useTaskList(): readonly ConversationSummary[] | undefined {
+  const { data, isLoading } = useQuery({
+    ...procedureQuery('conversations.list', {
+      projectId: null,
+      includeArchived: false,
+      limit: 50,
+      cursor: null,
+    }),
+    refetchInterval: ({ state }) => (state.data?.items.some(isBusy) ? BUSY_REFRESH_MS : IDLE_REFRESH_MS),
+  })
+  return isLoading ? undefined : (data?.items ?? [])
+}

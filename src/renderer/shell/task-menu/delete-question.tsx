@@ -1,0 +1,47 @@
+import { useMutation } from '@tanstack/react-query'
+import { useNavigate } from 'react-router'
+import { Button } from '../../foundation/kit/controls/button.tsx'
+import {
+  DialogClose,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../foundation/kit/popups/dialog.tsx'
+import { useOpenTaskId } from '../routing/navigation.ts'
+import { deleteTask, type MenuTask } from './task-actions.ts'
+
+export function DeleteQuestion({ task, onDeleted }: { task: MenuTask; onDeleted: () => void }) {
+  const navigate = useNavigate()
+  const isOpen = useOpenTaskId() === task.id
+  const remove = useMutation({
+    mutationFn: () =>
+      deleteTask(task.id, async () => {
+        onDeleted()
+        if (isOpen) await navigate('/', { flushSync: true })
+      }),
+  })
+
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Delete this task?</DialogTitle>
+        <DialogDescription>
+          “{task.title}” goes: the whole conversation, and every file it made or you attached to it. Files in
+          a folder you chose stay where they are. This cannot be undone.
+        </DialogDescription>
+      </DialogHeader>
+      <DialogFooter>
+        <DialogClose render={<Button variant="outline" />}>Cancel</DialogClose>
+        <Button
+          variant="destructive"
+          className="min-w-24"
+          disabled={remove.isPending}
+          onClick={() => remove.mutate()}
+        >
+          {remove.isPending ? 'Deleting…' : 'Delete'}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { open, rename, rm } from 'node:fs/promises'
+import { type FileHandle, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
 export interface ReplaceOptions {
@@ -15,17 +15,27 @@ export interface ReplaceOptions {
  * The folder must exist. Two overlapping calls for one file both succeed and the later rename stays, so a
  * caller whose order matters queues them.
  */
-export async function replaceFile(
+export function replaceFile(
   path: string,
   content: string | Uint8Array,
   options: ReplaceOptions = {},
 ): Promise<void> {
+  return writeReplacement(path, file => file.writeFile(content), options)
+}
+
+/** `replaceFile` for content that is too large to hold: `write` fills the new file, and its answer is passed on. */
+export async function writeReplacement<T>(
+  path: string,
+  write: (file: FileHandle, temporaryPath: string) => Promise<T>,
+  options: ReplaceOptions = {},
+): Promise<T> {
   const { mode = 0o600, beforeRename } = options
   const temporary = temporaryBeside(path)
   const file = await open(temporary, 'wx', mode)
+  let answer: T
   try {
     try {
-      await file.writeFile(content)
+      answer = await write(file, temporary)
       await file.chmod(mode)
       await file.sync()
     } finally {
@@ -39,6 +49,7 @@ export async function replaceFile(
     throw error
   }
   await flushFolder(dirname(path))
+  return answer
 }
 
 /** `replaceFile` for callers that must not give way to other work in between. */

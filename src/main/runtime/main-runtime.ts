@@ -11,7 +11,9 @@ import {
   tasksOfThreads,
   usageWindow,
 } from '../db/index.ts'
+import { ArtifactStore } from '../documents/artifacts/artifact-store.ts'
 import { RemoteDeletion } from '../documents/deletion/remote-deletion.ts'
+import { RetentionService } from '../documents/retention/retention-service.ts'
 import { createServicesStub } from '../ipc/defaults/default-services.ts'
 import type { Auth, FeatureFlags } from '../ipc/procedure-context.ts'
 import type { PathResolver } from '../paths/index.ts'
@@ -25,8 +27,10 @@ import { bindNotifications } from './events/notifications.ts'
 import { TaskEvents } from './events/task-events.ts'
 import { Transcripts } from './events/transcripts.ts'
 import { appearanceFacade } from './facades/appearance-facade.ts'
+import { artifactsFacade } from './facades/artifacts-facade.ts'
 import { connectorsFacade } from './facades/connectors-facade.ts'
 import { conversationsFacade } from './facades/conversations-facade.ts'
+import { dataFacade } from './facades/data-facade.ts'
 import { DocumentEngine } from './facades/document-engine.ts'
 import { featureFlags } from './facades/feature-flags.ts'
 import { localTelemetry } from './facades/local-telemetry.ts'
@@ -34,12 +38,12 @@ import { memoriesFacade } from './facades/memories-facade.ts'
 import { systemFacade } from './facades/system-facade.ts'
 import { threadsFacade } from './facades/threads-facade.ts'
 import { updatesFacade } from './facades/updates-facade.ts'
-import { attempt, log, logTo } from './logging.ts'
+import { attempt, logTo } from './logging.ts'
 import { Credentials } from './model/credentials.ts'
 import { ModelAccess } from './model/model-access.ts'
-import { assertNothingRunning } from './refusals.ts'
 import { MessageSender } from './sending/message-sender.ts'
 import { ensureLocalEntities } from './tasks/local-entities.ts'
+import { taskArtifacts } from './tasks/task-artifacts.ts'
 import { ThreadRegistry } from './tasks/thread-registry.ts'
 import { connectorTool } from './tools/connector-tool.ts'
 import { ToolDispatcher } from './tools/dispatcher.ts'
@@ -78,6 +82,7 @@ export class MainRuntime {
   readonly #approvals: Approvals
   readonly #model: ModelAccess
   readonly #link: DaemonLink
+  readonly #retention: RetentionService
   #purge = () => {}
 
   constructor({ platform, paths, db: stores, settings, window, agentdModule, appInfo }: MainRuntimeOptions) {
@@ -100,6 +105,8 @@ export class MainRuntime {
     const { account } = credentials
     const connectors = lazyConnectors({ folder: paths.root, secrets: platform.secrets, account, devFixtures })
     const remoteDeletion = new RemoteDeletion(paths.root, account, connectors)
+    const artifacts = new ArtifactStore(paths.artifacts, paths.artifactReveals)
+    const retention = new RetentionService({ db, paths, log: logTo('retention.event') })
     const documentEngine = new DocumentEngine(async () => ({ available: true, missing: [] }))
     const notifier = new DesktopNotifier({
       notices: platform.notices,
@@ -109,6 +116,7 @@ export class MainRuntime {
 
     const threads = new ThreadRegistry(tasksOfThreads(db))
     const { taskOf } = threads
+    const files = taskArtifacts(artifacts, taskOf)
     const events = new TaskEvents()
     const streams = new ExecutionStreams(taskOf)
     const approvals = new Approvals({ db, notifier, taskOf, events, log: logTo('approval.event') })
@@ -134,6 +142,7 @@ export class MainRuntime {
         approvals: approvals.bridge,
         served: {
           'model/request': request => model.proxy.handleModelRequest(request),
+          'artifact/create': files.create,
           'item/tool/call': call => tools.handleDynamicTool(call),
         },
       }),
@@ -144,6 +153,7 @@ export class MainRuntime {
         void documentEngine.status()
       },
       afterFirstLink() {
+        if (!db.readOnly) attempt('retention.start_failed', () => retention.start())
         void remoteDeletion.retry()
       },
     })
@@ -151,6 +161,7 @@ export class MainRuntime {
       db,
       credentials: credentials.forModel,
       notifier: link.client,
+      resolveBody: files.resolveBody,
       streams,
       events,
       env: process.env,
@@ -162,7 +173,7 @@ export class MainRuntime {
     const sender = new MessageSender({
       ...core,
       checkWorkspace: async () => {},
-      checkAttachments: async () => {},
+      checkAttachments: files.checkAttachments,
     })
     const conversations = conversationsFacade({
       ...core,
@@ -175,7 +186,7 @@ export class MainRuntime {
       anyConnectorConnected: () => anyConnectorConnected(connectors),
       missionOf: () => null,
       beforeRemoval: [],
-      afterRemoval: [],
+      afterRemoval: [files.release],
     })
 
     const defaults = createServicesStub()
@@ -190,18 +201,17 @@ export class MainRuntime {
       memories: memoriesFacade(db),
       appearance: appearanceFacade(this.settings),
       updates: updatesFacade(this.updater),
-      data: {
-        ...defaults.data,
-        purgeAll: async () => {
-          assertNothingRunning(threads, 'Stop it first, then delete everything.')
-          const remoteDeleted = await remoteDeletion.request()
-          log.info('data.purge_started', { remoteDeleted })
-          // The page hears the answer before it is gone.
-          setTimeout(() => this.#purge(), 0)
-          return { started: true, remoteDeleted }
-        },
-        pendingRemoteDeletion: () => remoteDeletion.pending(),
-      },
+      artifacts: artifactsFacade({ db, artifacts, platform, devFixtures }),
+      data: dataFacade({
+        db,
+        paths,
+        settings,
+        version,
+        threads,
+        dialogs: platform.dialogs,
+        remoteDeletion,
+        purge: () => this.#purge(),
+      }),
       usage: { window: async ({ from, to }) => usageWindow(db, from, to) },
     }
     this.auth = credentials.auth
@@ -211,6 +221,7 @@ export class MainRuntime {
     this.#approvals = approvals
     this.#model = model
     this.#link = link
+    this.#retention = retention
 
     // Last, so that everybody who listens hears of the cards that earlier runs left waiting.
     if (!db.readOnly) approvals.restore(threads.ids())
@@ -227,6 +238,7 @@ export class MainRuntime {
   stop(): Promise<void> {
     return this.#link.stop(async () => {
       this.updater.stop()
+      this.#retention.stop()
       this.#approvals.bridge.holdAllPending()
       this.#model.proxy.cancelAll()
     })

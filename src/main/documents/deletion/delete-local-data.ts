@@ -1,10 +1,11 @@
-import { readdir, rm, rmdir } from 'node:fs/promises'
+import { rm, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { PathResolver } from '../../paths/index.ts'
+import { errorCode, namesIn } from '../file-access.ts'
 import { PENDING_REMOTE_DELETION_FILE } from './pending-remote-deletion.ts'
+import { purgeClassPaths } from './purge-classes.ts'
 
-const SECRET_FILES = ['secrets.json', 'account.json', 'voice-secrets.json', 'connector-secrets.json']
 /** What documents and confined commands leave in the system's temporary folder. */
 const TEMP_SCRATCH_PREFIXES = ['orvo-office-', 'orvo-sbx-']
 
@@ -24,22 +25,8 @@ export async function deleteLocalData(
   { temporaryFolder = tmpdir() } = {},
 ): Promise<LocalDeletionOutcome> {
   const outcome: LocalDeletionOutcome = { removed: 0, failed: [], keptPendingMarker: false }
-  const databases = [paths.appDb, paths.entitiesDb, paths.agentRuntimeDb]
-  const named = [
-    ...databases.flatMap(path => ['', '-wal', '-shm', '-journal'].map(suffix => path + suffix)),
-    paths.backups,
-    paths.rollouts,
-    paths.changeJournal,
-    paths.artifacts,
-    paths.artifactReveals,
-    paths.workspace,
-    paths.logs,
-    paths.runtimeDir,
-    paths.settingsFile,
-    paths.bootLedgerFile,
-    ...SECRET_FILES.map(name => join(paths.root, name)),
-    paths.managedWorktrees,
-  ]
+  const { tasks, backups, files, workspace, logs, credentials, browser, worktrees } = purgeClassPaths(paths)
+  const named = [tasks, backups, files, workspace, logs, credentials, browser, worktrees].flat()
   for (const path of named) await remove(path, outcome)
   // Stays while another release channel has its trees in it.
   await rmdir(dirname(paths.managedWorktrees)).catch(() => {})
@@ -61,8 +48,6 @@ async function remove(path: string, outcome: LocalDeletionOutcome): Promise<void
     outcome.removed++
   } catch (error) {
     // Much of what could be there never was.
-    if ((error as { code?: unknown }).code !== 'ENOENT') outcome.failed.push(path)
+    if (errorCode(error) !== 'ENOENT') outcome.failed.push(path)
   }
 }
-
-const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])

@@ -1,0 +1,32 @@
+import type { Stats } from 'node:fs'
+import { lstat, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { namesIn } from '../file-access.ts'
+import { DAY_MS, LOG_RETENTION_DAYS, OFFICE_TEMP_RETENTION_DAYS } from './retention-policy.ts'
+
+/** Such as "main.log.3". The log that is being written has no number. */
+const ROTATED_LOG = /^[a-z0-9-]+\.log\.\d+$/
+const OFFICE_TEMP = /^orvo-office-/
+
+export const pruneRotatedLogs = (folder: string, now: number): Promise<number> =>
+  prune(folder, ROTATED_LOG, stats => stats.isFile() && stats.mtimeMs < now - LOG_RETENTION_DAYS * DAY_MS)
+
+export const pruneOfficeTemp = (folder: string, now: number): Promise<number> =>
+  prune(
+    folder,
+    OFFICE_TEMP,
+    stats => stats.isDirectory() && stats.mtimeMs < now - OFFICE_TEMP_RETENTION_DAYS * DAY_MS,
+  )
+
+async function prune(folder: string, names: RegExp, isDue: (stats: Stats) => boolean): Promise<number> {
+  let removed = 0
+  for (const name of (await namesIn(folder)).filter(name => names.test(name))) {
+    const path = join(folder, name)
+    // What cannot be read or removed is met again by the next sweep.
+    const stats = await lstat(path).catch(() => null)
+    if (!stats || !isDue(stats)) continue
+    await rm(path, { recursive: true, force: true }).catch(() => {})
+    removed++
+  }
+  return removed
+}

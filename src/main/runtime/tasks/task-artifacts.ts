@@ -1,0 +1,34 @@
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
+import type { HostHandlers } from '../../agent/client-capabilities.ts'
+import type { ModelProxyOptions } from '../../agent/model/model-proxy.ts'
+import { resolveArtifactMarkers } from '../../documents/artifacts/artifact-markers.ts'
+import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
+import { withReason } from '../../ipc/with-reason.ts'
+import type { CleanUp } from './remove-task.ts'
+
+interface TaskArtifacts {
+  checkAttachments(conversationId: string, parts: MessagePart[]): Promise<void>
+  resolveBody: NonNullable<ModelProxyOptions['resolveBody']>
+  create: NonNullable<HostHandlers['artifact/create']>
+  release: CleanUp
+}
+
+/** Where a task's life meets the artifact store: a message, a model request, a file the agent makes, its removal. */
+export const taskArtifacts = (
+  store: ArtifactStore,
+  taskOf: (threadId: string) => string | undefined,
+): TaskArtifacts => ({
+  checkAttachments(conversationId, parts) {
+    const refs = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact] : []))
+    return withReason('BAD_REQUEST', () => store.assertReferences(refs, conversationId))
+  },
+  resolveBody: (body, { threadId }) => resolveArtifactMarkers(store, body, taskOf(threadId)),
+  async create({ threadId, turnId, name, format, content, sourceReferences }) {
+    const conversationId = taskOf(threadId)
+    if (!conversationId) throw new RpcCallError(RpcError.ThreadNotFound, 'Artifact owner task was not found.')
+    const text = { conversationId, producerTurnId: turnId, name, format, content, sourceReferences }
+    return { artifact: await store.createGenerated(text) }
+  },
+  release: ({ conversationId }) => store.releaseConversation(conversationId),
+})

@@ -1,0 +1,42 @@
+import { statSync } from 'node:fs'
+import { type Git, gitValue } from './run-git.ts'
+
+export interface GitStatusEntry {
+  /** Git's status letter for the index; a blank for no change. */
+  index: string
+  worktree: string
+  path: string
+  /** Of a file that was renamed or copied. */
+  originalPath?: string
+}
+
+/** Empty for a clean tree. */
+export async function statusOf(git: Git): Promise<GitStatusEntry[]> {
+  const { stdout } = await git(['status', '--porcelain=v1', '-z', '--untracked-files=all'])
+  const fields = stdout.split('\0').filter(Boolean).values()
+  const entries: GitStatusEntry[] = []
+  for (const field of fields) {
+    const [index = ' ', worktree = ' '] = field
+    const moved = /[RC]/.test(index + worktree) && { originalPath: fields.next().value }
+    entries.push({ index, worktree, path: field.slice(3), ...moved })
+  }
+  return entries
+}
+
+/** What git leaves in its folder while an operation is unfinished. */
+const OPERATION_MARKERS = {
+  CHERRY_PICK_HEAD: 'cherry-pick',
+  MERGE_HEAD: 'merge',
+  REVERT_HEAD: 'revert',
+  'rebase-merge': 'rebase',
+  'rebase-apply': 'rebase',
+  sequencer: 'sequencer',
+}
+
+export async function unfinishedOperations(git: Git): Promise<string[]> {
+  const gitDir = await gitValue(git, ['rev-parse', '--absolute-git-dir'])
+  const found = Object.entries(OPERATION_MARKERS).filter(([marker]) =>
+    statSync(`${gitDir}/${marker}`, { throwIfNoEntry: false }),
+  )
+  return [...new Set(found.map(([, operation]) => operation))]
+}

@@ -1,0 +1,84 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { headOf, isObjectId } from './git/repository.ts'
+import { type Git, gitLines, gitValue } from './git/run-git.ts'
+import { type GitStatusEntry, statusOf } from './git/working-state.ts'
+import type { WorktreeReceipt } from './receipts.ts'
+
+export interface WorktreeCommit {
+  hash: string
+  authorName: string
+  authorEmail: string
+  authoredAt: number
+  subject: string
+}
+
+export interface WorktreeInspection {
+  clean: boolean
+  head: string
+  baseCommit: string
+  branch: string
+  status: GitStatusEntry[]
+  /** What is not committed yet, new files included. */
+  reviewedDiff: string
+  commits: WorktreeCommit[]
+  committedDiff: string
+}
+
+/** Changes nothing in the worktree, so it may run while a task still works there. */
+export async function inspectWorktree(
+  git: Git,
+  { baseCommit, branch }: WorktreeReceipt,
+  scratchFolder: string,
+): Promise<WorktreeInspection> {
+  const head = await headOf(git)
+  const [status, commits, committedDiff, reviewedDiff] = await Promise.all([
+    statusOf(git),
+    listCommits(git, baseCommit, head),
+    diff(git, baseCommit, head),
+    snapshotTree(git, head, scratchFolder).then(tree => diff(git, head, tree)),
+  ])
+  return {
+    clean: status.length === 0,
+    head,
+    baseCommit,
+    branch,
+    status,
+    reviewedDiff,
+    commits,
+    committedDiff,
+  }
+}
+
+/** The oldest first. */
+export async function listCommits(git: Git, base: string, head: string): Promise<WorktreeCommit[]> {
+  const { exitCode } = await git(['merge-base', '--is-ancestor', base, head], { accept: [0, 1] })
+  if (exitCode === 1) throw new Error('The worktree history no longer descends from its recorded base.')
+  const format = '--format=%H%x00%an%x00%ae%x00%at%x00%s'
+  const lines = await gitLines(git, ['log', '--reverse', '--topo-order', format, `${base}..${head}`, '--'])
+  return lines.map(line => {
+    const [hash = '', authorName = '', authorEmail = '', seconds, subject = ''] = line.split('\0')
+    return { hash, authorName, authorEmail, authoredAt: Number(seconds) * 1000 || 0, subject }
+  })
+}
+
+async function diff(git: Git, from: string, to: string): Promise<string> {
+  const plain = ['--no-ext-diff', '--no-color', '--find-renames', '--submodule=short']
+  return (await git(['diff', ...plain, from, to, '--'])).stdout
+}
+
+/** The files as they are now, as a tree. It is built in an index of its own, so that what is staged stays as it is. */
+async function snapshotTree(git: Git, head: string, scratchFolder: string): Promise<string> {
+  const index = join(scratchFolder, `.review-index-${process.pid}-${randomUUID()}`)
+  const env = { GIT_INDEX_FILE: index }
+  try {
+    await git(['read-tree', head], { env })
+    await git(['add', '--all', '--', '.'], { env })
+    const tree = await gitValue(git, ['write-tree'], { env })
+    if (!isObjectId(tree)) throw new Error('Git did not produce a valid review tree.')
+    return tree
+  } finally {
+    await Promise.all([index, `${index}.lock`].map(file => rm(file, { force: true })))
+  }
+}

@@ -22,6 +22,7 @@ import { type BusyVerdict, loadUpdateClient, UpdaterService } from '../updater/i
 import { Approvals } from './approvals/approvals.ts'
 import { DaemonLink } from './daemon/daemon-link.ts'
 import { hostHandlers } from './daemon/host-handlers.ts'
+import { IsolatedTasks } from './delegation/isolated-tasks.ts'
 import { ExecutionStreams } from './events/execution-streams.ts'
 import { bindNotifications } from './events/notifications.ts'
 import { TaskEvents } from './events/task-events.ts'
@@ -35,17 +36,23 @@ import { DocumentEngine } from './facades/document-engine.ts'
 import { featureFlags } from './facades/feature-flags.ts'
 import { localTelemetry } from './facades/local-telemetry.ts'
 import { memoriesFacade } from './facades/memories-facade.ts'
+import { savedTasksFacade } from './facades/saved-tasks-facade.ts'
 import { systemFacade } from './facades/system-facade.ts'
 import { threadsFacade } from './facades/threads-facade.ts'
 import { updatesFacade } from './facades/updates-facade.ts'
 import { attempt, logTo } from './logging.ts'
+import { bindMissions } from './missions/bind-missions.ts'
+import { MissionLoop } from './missions/mission-loop.ts'
 import { Credentials } from './model/credentials.ts'
 import { ModelAccess } from './model/model-access.ts'
+import { bindSavedRuns } from './saved-tasks/bind-saved-runs.ts'
+import { SavedTaskScheduler } from './saved-tasks/scheduler.ts'
 import { MessageSender } from './sending/message-sender.ts'
 import { ensureLocalEntities } from './tasks/local-entities.ts'
 import { taskArtifacts } from './tasks/task-artifacts.ts'
 import { ThreadRegistry } from './tasks/thread-registry.ts'
 import { connectorTool } from './tools/connector-tool.ts'
+import { coordinationTools } from './tools/coordination/coordination-tools.ts'
 import { ToolDispatcher } from './tools/dispatcher.ts'
 import { memoryCommitTool } from './tools/memory-commit.ts'
 
@@ -83,6 +90,7 @@ export class MainRuntime {
   readonly #model: ModelAccess
   readonly #link: DaemonLink
   readonly #retention: RetentionService
+  readonly #scheduler: SavedTaskScheduler
   #purge = () => {}
 
   constructor({ platform, paths, db: stores, settings, window, agentdModule, appInfo }: MainRuntimeOptions) {
@@ -120,6 +128,9 @@ export class MainRuntime {
     const events = new TaskEvents()
     const streams = new ExecutionStreams(taskOf)
     const approvals = new Approvals({ db, notifier, taskOf, events, log: logTo('approval.event') })
+    const missions = new MissionLoop({ db, taskOf, events, streams, log: logTo('mission.event') })
+    bindMissions(missions, events, platform.power)
+    const isolatedTasks = new IsolatedTasks({ db, threads }, paths.managedWorktrees)
     const tools = new ToolDispatcher({
       db,
       taskOf,
@@ -153,8 +164,11 @@ export class MainRuntime {
         void documentEngine.status()
       },
       afterFirstLink() {
-        if (!db.readOnly) attempt('retention.start_failed', () => retention.start())
         void remoteDeletion.retry()
+        if (db.readOnly) return
+        missions.start()
+        scheduler.start()
+        attempt('retention.start_failed', () => retention.start())
       },
     })
     const model = new ModelAccess({
@@ -165,6 +179,8 @@ export class MainRuntime {
       streams,
       events,
       env: process.env,
+      missionBudget: threadId => missions.budgetForThread(threadId),
+      onMissionSpendRefused: threadId => missions.noteSpendRefused(threadId),
     })
 
     const core = { db, link, threads, events, streams, approvals, model }
@@ -172,8 +188,8 @@ export class MainRuntime {
     const transcripts = new Transcripts(core)
     const sender = new MessageSender({
       ...core,
-      checkWorkspace: async () => {},
       checkAttachments: files.checkAttachments,
+      checkWorkspace: cwd => isolatedTasks.assertWorkspacePresent(cwd),
     })
     const conversations = conversationsFacade({
       ...core,
@@ -184,10 +200,21 @@ export class MainRuntime {
       settings: () => this.settings.get(),
       canRenderDocuments: () => documentEngine.snapshot().available,
       anyConnectorConnected: () => anyConnectorConnected(connectors),
-      missionOf: () => null,
-      beforeRemoval: [],
       afterRemoval: [files.release],
+      missionOf: conversationId => missions.snapshot(conversationId),
+      beforeRemoval: [({ conversationId }) => isolatedTasks.discardWorktree(conversationId)],
     })
+    const threadsService = threadsFacade({ ...core, sender, transcripts })
+    const tasks = { db, conversations, defaultWorkspace: paths.workspace }
+    const fixtureRepository = devFixtures ? process.env.ORVO_E2E_WORKTREE_REPO : undefined
+    tools.serve(coordinationTools({ ...tasks, threads, sender, isolatedTasks, fixtureRepository }))
+    const scheduler = new SavedTaskScheduler({
+      ...tasks,
+      threads: threadsService,
+      power: platform.power,
+      log: logTo('saved_task.event'),
+    })
+    bindSavedRuns(db, events)
 
     const defaults = createServicesStub()
     this.services = {
@@ -195,7 +222,8 @@ export class MainRuntime {
       ...credentials.services(model.client),
       system: systemFacade({ appInfo, link, documentEngine, dialogs: platform.dialogs, devFixtures }),
       conversations,
-      threads: threadsFacade({ ...core, sender, transcripts }),
+      threads: threadsService,
+      savedTasks: savedTasksFacade({ ...tasks, scheduler }),
       approvals: approvals.service,
       connectors: connectorsFacade(connectors, platform.outside),
       memories: memoriesFacade(db),
@@ -222,6 +250,7 @@ export class MainRuntime {
     this.#model = model
     this.#link = link
     this.#retention = retention
+    this.#scheduler = scheduler
 
     // Last, so that everybody who listens hears of the cards that earlier runs left waiting.
     if (!db.readOnly) approvals.restore(threads.ids())
@@ -239,6 +268,7 @@ export class MainRuntime {
     return this.#link.stop(async () => {
       this.updater.stop()
       this.#retention.stop()
+      this.#scheduler.stop()
       this.#approvals.bridge.holdAllPending()
       this.#model.proxy.cancelAll()
     })

@@ -93,6 +93,18 @@ export function getThreadForMember(
 export const threadForConversation = (db: DbHandle, conversationId: string): ThreadRecord | undefined =>
   getThreadForMember(db, conversationId, LOCAL_AGENT_ID)
 
+/** The working folders that the person chose: of the tasks they started, archived ones too, and of saved tasks. */
+export const foldersChosenByPerson = (db: DbHandle): string[] =>
+  db
+    .all(
+      `SELECT cwd FROM threads
+       JOIN conversation_members ON thread_id = threads.id
+       JOIN conversations ON conversations.id = conversation_id
+       WHERE delegation_depth = 0
+       UNION SELECT workspace_path FROM saved_tasks WHERE workspace_path IS NOT NULL`,
+    )
+    .map(row => reqText(row, 'cwd'))
+
 export interface ThreadFilter {
   kind?: ThreadKind | null
   projectId?: string | null

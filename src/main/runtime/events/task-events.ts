@@ -1,6 +1,7 @@
 import type { Unsubscribe } from '../../../shared/services.ts'
 import type { MissionCheckpointItem } from '../../../shared/thread-items.ts'
 import type { ThreadStatus, TurnRecord } from '../../../shared/threads.ts'
+import type { MissionRun, QueuedTurn } from '../../db/index.ts'
 import { ListenerMap } from './listener-map.ts'
 
 type OfThread = { threadId: string }
@@ -23,6 +24,9 @@ export interface TaskEventMap {
   effectHeld: OfThread
   /** Somebody has put a message straight into the thread's queue. */
   messageQueued: OfThread
+  /** The daemon would not start the oldest message of a queue. The message is still there. */
+  queuedTurnRefused: { queued: QueuedTurn; reason: string }
+  missionEnded: MissionRun
   /** The task is stopped, or about to be deleted: whatever works for it is to end. Its rows are still there. */
   taskStopped: OfTask
 }

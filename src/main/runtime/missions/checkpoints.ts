@@ -30,3 +30,6 @@ export function continuationParts(checkpoint: MissionCheckpoint): MessagePart[] 
       : 'Continue the Mission from where the last segment stopped.'
   return [{ v: 1, type: 'text', text, origin: 'mission' }]
 }
+
+export const isContinuation = ([first]: readonly MessagePart[]): boolean =>
+  first?.type === 'text' && first.origin === 'mission'

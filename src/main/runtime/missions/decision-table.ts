@@ -28,9 +28,6 @@ const WAITING: Decision = { state: 'needs_you', reason: 'waiting on you' }
 const BLOCKED: Decision = { state: 'needs_you', reason: 'blocked' }
 const OUT_OF_BUDGET: Decision = { state: 'partial_spend', reason: 'spend limit' }
 
-export const isMissionTerminal = (state: MissionState): boolean =>
-  state !== 'running' && state !== 'needs_you'
-
 /** The first rule that applies decides. The limits come last: work that is complete is never called partial. */
 export function decide(run: MissionRun, context: DecisionContext): Decision {
   const { outcome, checkpoint } = context

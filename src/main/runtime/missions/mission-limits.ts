@@ -1,4 +1,6 @@
+import { now } from '../../../shared/identifiers.ts'
 import type { MissionLimits } from '../../../shared/missions.ts'
+import { createMissionRun, type DbHandle } from '../../db/index.ts'
 
 const MIN_WALL_ALLOWANCE_MS = 4 * 60 * 60 * 1000
 const WALL_TIME_PER_WORK_TIME = 6
@@ -15,6 +17,9 @@ export function missionLimits(input: MissionLimits | undefined): MissionLimits |
 const limit = (value: number | null | undefined): number | null =>
   value && value > 0 && Number.isFinite(value) ? Math.trunc(value) : null
 
-/** How long a Mission may last by the wall clock, sleep and waits included. */
-export const missionWallDeadlineMs = (activeTimeLimitMs: number | null): number =>
-  Math.max(MIN_WALL_ALLOWANCE_MS, WALL_TIME_PER_WORK_TIME * (activeTimeLimitMs ?? 0))
+/** Makes a stored task a Mission. Its deadline by the wall clock, which counts sleep and waits too, is fixed here. */
+export function beginMission(db: DbHandle, conversationId: string, limits: MissionLimits): void {
+  const at = now()
+  const allowance = Math.max(MIN_WALL_ALLOWANCE_MS, WALL_TIME_PER_WORK_TIME * (limits.activeTimeLimitMs ?? 0))
+  createMissionRun(db, { conversationId, limits, wallDeadlineAt: at + allowance }, at)
+}

@@ -1,9 +1,19 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ExecutionEvent } from '../../../shared/execution-events.ts'
+import { messageText } from '../../../shared/message-parts.ts'
 import type { MissionCheckpoint } from '../../../shared/missions.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
-import { createMissionRun, enqueueQueuedTurn, getMissionRun, tasksOfThreads } from '../../db/index.ts'
-import { MissionLoop, type MissionLoopOptions } from './mission-loop.ts'
+import {
+  clearQueuedTurns,
+  createMissionRun,
+  enqueueQueuedTurn,
+  getMissionRun,
+  listQueuedTurns,
+  tasksOfThreads,
+} from '../../db/index.ts'
+import { ExecutionStreams } from '../events/execution-streams.ts'
+import { TaskEvents } from '../events/task-events.ts'
+import { MissionLoop } from './mission-loop.ts'
 import type { TurnEnding } from './turn-ending.ts'
 
 const THREAD = 'thread of mission'
@@ -21,26 +31,25 @@ function setUp() {
   const { id } = createMissionRun(db, { conversationId: 'mission', limits, wallDeadlineAt: DEADLINE }, 0)
   const tasks = tasksOfThreads(db)
   const events: ExecutionEvent[] = []
-  const startSegment = vi.fn<MissionLoopOptions['startSegment']>(async () => {})
+  const taskOf = (threadId: string) => tasks.get(threadId)
+  const streams = new ExecutionStreams(taskOf)
+  streams.onConversation('mission', event => events.push(event))
   const launch = (): MissionLoop =>
     new MissionLoop({
       db,
-      taskOf: threadId => tasks.get(threadId),
-      startSegment,
-      emit: (_, event) => events.push(event),
-      emitConversation: (_, event) => events.push(event),
-      onTerminal: () => {},
+      taskOf,
+      events: new TaskEvents(),
+      streams,
       log: () => {},
       now: (): number => mission.time,
     })
   const mission = {
     db,
     events,
-    startSegment,
     time: 0,
     loop: launch(),
     run: () => getMissionRun(db, id),
-    continuations: () => startSegment.mock.calls.map(([, , [part]]) => part?.type === 'text' && part.text),
+    queued: () => listQueuedTurns(db, THREAD).map(({ parts }) => messageText(parts)),
     relaunch(beforeStart = () => {}) {
       mission.loop = launch()
       beforeStart()
@@ -48,6 +57,7 @@ function setUp() {
     },
     segment(report?: Partial<MissionCheckpoint>, ending = COMPLETED, meanwhile = () => {}) {
       const { loop } = mission
+      clearQueuedTurns(db, THREAD)
       loop.noteThreadRunning(THREAD, true)
       loop.noteTurnStarted(THREAD, 'turn')
       meanwhile()
@@ -68,7 +78,6 @@ const events: Record<string, (mission: Mission) => void> = {
   cap: ({ loop }) => loop.noteUsage(CHILD, 50_000),
   stop: ({ loop }) => loop.noteStopped('mission'),
   'stop of a child': ({ loop }) => loop.noteStopped('child'),
-  quit: ({ loop }) => loop.stop(),
   'both limits': mission => {
     mission.time = 60_000
     mission.loop.noteUsage(THREAD, 50_000)
@@ -92,7 +101,6 @@ test.each<[Partial<MissionCheckpoint> | undefined, TurnEnding, string, string, s
   [{}, COMPLETED, 'deadline', 'partial_time', 'wall clock'],
   [{}, COMPLETED, 'stop', 'stopped', 'stopped'],
   [{}, { outcome: 'interrupted', error: null }, 'hold', 'stopped', 'stopped'],
-  [{}, { outcome: 'interrupted', error: null }, 'quit', 'running', null],
 ])(
   'the report %j of a turn that ended %j, with %s meanwhile, leaves it %s',
   (report, ending, event, ...end) => {
@@ -100,7 +108,7 @@ test.each<[Partial<MissionCheckpoint> | undefined, TurnEnding, string, string, s
     mission.segment(report, ending, () => events[event]?.(mission))
     const run = mission.run()
     expect([run?.state, run?.endedReason]).toEqual(end)
-    expect(mission.startSegment).not.toHaveBeenCalled()
+    expect(mission.queued()).toEqual([])
     expect(mission.db.all(`SELECT 1 FROM audit_log WHERE kind = 'mission'`)).toHaveLength(
       run?.endedAt === null ? 0 : 1,
     )
@@ -110,8 +118,10 @@ test.each<[Partial<MissionCheckpoint> | undefined, TurnEnding, string, string, s
 test('segments that report nothing carry the remaining work on, until there are sixty', () => {
   const mission = setUp()
   mission.segment({ remaining: ['a', ' ', 'b'] })
-  for (let count = 1; count < 61; count++) mission.segment()
-  expect(mission.continuations()).toEqual(Array(59).fill('Continue the Mission. Remaining: a; b'))
+  for (let count = 1; count < 60; count++) {
+    expect(mission.queued()).toEqual(['Continue the Mission. Remaining: a; b'])
+    mission.segment()
+  }
   expect(mission.run()).toMatchObject({
     segments: 60,
     endedReason: 'the Mission ran 60 segments without finishing',
@@ -124,22 +134,20 @@ test('segments that report nothing carry the remaining work on, until there are 
 test("the person's reply takes a waiting Mission up, and a queued message takes the continuation's place", () => {
   const mission = setUp()
   mission.segment({ status: 'needs_user' })
-  enqueueQueuedTurn(mission.db, {
-    conversationId: 'mission',
-    threadId: THREAD,
-    clientMessageId: 'm',
-    parts: [],
+  const guidance = { conversationId: 'mission', threadId: THREAD, clientMessageId: 'guidance' }
+  mission.segment({}, COMPLETED, () => {
+    enqueueQueuedTurn(mission.db, { ...guidance, parts: [{ v: 1, type: 'text', text: 'Hurry' }] })
   })
-  mission.segment({})
   expect(mission.run()).toMatchObject({ state: 'running', endedReason: null, segments: 2 })
-  expect(mission.startSegment).not.toHaveBeenCalled()
+  expect(mission.queued()).toEqual(['Hurry'])
 })
 
-test('a continuation that cannot be sent fails the Mission', async () => {
+test('a continuation that the daemon refuses fails the Mission', () => {
   const mission = setUp()
-  mission.startSegment.mockRejectedValue(new Error('The folder is gone.'))
   mission.segment({})
-  await expect.poll(mission.run).toMatchObject({ state: 'failed', endedReason: 'The folder is gone.' })
+  for (const queued of listQueuedTurns(mission.db, THREAD)) mission.loop.noteQueuedTurnRefused(queued, 'No.')
+  expect(mission.run()).toMatchObject({ state: 'failed', endedReason: 'No.' })
+  expect(mission.queued()).toEqual([])
 })
 
 test('work time leaves out approvals and sleep, unless a child works meanwhile', () => {
@@ -176,12 +184,12 @@ test("a child's spending counts, is published by the cent, and is held to the ca
 test('a relaunch continues a Mission, but not past a held action or its deadline', () => {
   const mission = setUp()
   mission.relaunch()
-  expect(mission.continuations()).toEqual(['Continue the Mission from where the last segment stopped.'])
+  expect(mission.queued()).toEqual(['Continue the Mission from where the last segment stopped.'])
   mission.relaunch(() => mission.loop.noteHeldEffect(THREAD))
   mission.relaunch()
   expect(mission.run()).toMatchObject({ state: 'needs_you', segments: 0 })
   mission.time = DEADLINE
   mission.relaunch()
   expect(mission.run()).toMatchObject({ state: 'partial_time', endedReason: 'wall clock' })
-  expect(mission.startSegment).toHaveBeenCalledOnce()
+  expect(mission.queued()).toEqual([])
 })

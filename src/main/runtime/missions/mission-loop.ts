@@ -1,8 +1,6 @@
 import { errMessage } from '../../../shared/err-message.ts'
-import type { ExecutionEvent } from '../../../shared/execution-events.ts'
 import { now, uuidv7 } from '../../../shared/identifiers.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
-import type { MissionCheckpoint, MissionSnapshot } from '../../../shared/missions.ts'
+import { isMissionTerminal, type MissionCheckpoint, type MissionSnapshot } from '../../../shared/missions.ts'
 import type { AgentLog } from '../../agent/agentd-client.ts'
 import type { MissionBudget } from '../../agent/model/model-proxy.ts'
 import {
@@ -10,26 +8,25 @@ import {
   appendAudit,
   countQueuedTurns,
   type DbHandle,
+  deleteQueuedTurn,
+  enqueueQueuedTurn,
   getMissionRun,
   listLiveMissionRuns,
+  listQueuedTurns,
   type MissionRun,
   missionRootRun,
   missionRunForConversation,
+  type QueuedTurn,
   recordMissionSegment,
   setMissionActiveMs,
   setMissionState,
   threadForConversation,
 } from '../../db/index.ts'
+import type { ExecutionStreams } from '../events/execution-streams.ts'
+import type { TaskEvents } from '../events/task-events.ts'
 import { ActiveClock } from './active-clock.ts'
-import { continuationParts, synthesizeCheckpoint } from './checkpoints.ts'
-import {
-  type Decision,
-  type DecisionContext,
-  decide,
-  isMissionTerminal,
-  PAST_DEADLINE,
-  STOPPED,
-} from './decision-table.ts'
+import { continuationParts, isContinuation, synthesizeCheckpoint } from './checkpoints.ts'
+import { type Decision, type DecisionContext, decide, PAST_DEADLINE, STOPPED } from './decision-table.ts'
 import { type LiveMission, missionSnapshot } from './live-mission.ts'
 import type { TurnEnding } from './turn-ending.ts'
 
@@ -40,13 +37,8 @@ export interface MissionLoopOptions {
   db: DbHandle
   /** The task that a thread belongs to. */
   taskOf: (threadId: string) => string | undefined
-  /** Has the message start the thread's next turn. It must never join a turn that runs. */
-  startSegment: (conversationId: string, threadId: string, parts: MessagePart[]) => Promise<void>
-  /** To the listeners of a thread and of its task. */
-  emit: (threadId: string, event: ExecutionEvent) => void
-  /** To the listeners of a task only. */
-  emitConversation: (conversationId: string, event: ExecutionEvent) => void
-  onTerminal: (run: MissionRun) => void
+  events: TaskEvents
+  streams: ExecutionStreams
   log: AgentLog
   now?: () => number
 }
@@ -66,7 +58,6 @@ export class MissionLoop {
   /** By the id of the Mission's task. */
   readonly #live = new Map<string, LiveMission>()
   #asleep = false
-  #quitting = false
 
   constructor(options: MissionLoopOptions) {
     this.#db = options.db
@@ -78,14 +69,10 @@ export class MissionLoop {
   start(): void {
     const at = this.#now()
     for (const run of listLiveMissionRuns(this.#db)) {
+      this.#dropQueuedContinuation(run)
       if (at >= run.wallDeadlineAt) this.#finish(run, PAST_DEADLINE)
       else if (run.state === 'running') this.#resume(run, at)
     }
-  }
-
-  /** Quitting interrupts every turn. From here on that ends no Mission, so that the next launch can take it up. */
-  stop(): void {
-    this.#quitting = true
   }
 
   /** Of the task's own Mission: a child task has none to show. */
@@ -162,7 +149,7 @@ export class MissionLoop {
   noteTurnEnded(threadId: string, turnId: string, ending: TurnEnding): void {
     const run = this.#ownLiveRun(threadId)
     const live = run && this.#live.get(run.conversationId)
-    if (this.#quitting || !run || live?.segment?.turnId !== turnId) return
+    if (!run || live?.segment?.turnId !== turnId) return
     const { segment, spendRefused, heldPending } = live
     const at = this.#now()
     const activeMs = live.clock.read(at)
@@ -184,10 +171,25 @@ export class MissionLoop {
     this.#decide(run.id, { ...ending, checkpoint, reported, spendRefused, heldPending, at })
   }
 
+  /** Nothing else would ever start the segment, and the Mission would read as running for good. */
+  noteQueuedTurnRefused(queued: QueuedTurn, reason: string): void {
+    const run = this.#ownLiveRun(queued.threadId)
+    if (!run || !isContinuation(queued.parts)) return
+    deleteQueuedTurn(this.#db, queued.id)
+    this.#failToContinue(run, reason)
+  }
+
   /** The task was stopped or is being deleted. Stopping a child task leaves its parent's Mission alone. */
   noteStopped(conversationId: string): void {
     const run = missionRunForConversation(this.#db, conversationId)
     if (run) this.#finish(run, STOPPED)
+  }
+
+  /** One that a quit left in the queue would run past the deadline, or start nothing if the daemon already has it. */
+  #dropQueuedContinuation({ conversationId }: MissionRun): void {
+    const thread = threadForConversation(this.#db, conversationId)
+    for (const { id, parts } of thread ? listQueuedTurns(this.#db, thread.id) : [])
+      if (isContinuation(parts)) deleteQueuedTurn(this.#db, id)
   }
 
   /** The daemon has failed the turn that the quit cut short; it counts as a segment that ended without a report. */
@@ -218,15 +220,24 @@ export class MissionLoop {
     this.#publish(id)
     // A message that waits in the queue is the next segment's input.
     if (countQueuedTurns(this.#db, thread.id) > 0) return
-    this.#options
-      .startSegment(conversationId, thread.id, continuationParts(checkpoint))
-      .catch(error => this.#failToContinue(run, errMessage(error)))
+    try {
+      // Through the queue, which Stop empties: so no segment can begin after a Stop, however close the two come.
+      enqueueQueuedTurn(this.#db, {
+        conversationId,
+        threadId: thread.id,
+        clientMessageId: uuidv7(),
+        parts: continuationParts(checkpoint),
+        source: 'manager',
+      })
+      this.#options.events.raise('messageQueued', { threadId: thread.id })
+    } catch (error) {
+      this.#failToContinue(run, errMessage(error))
+    }
   }
 
-  #failToContinue({ id, conversationId }: MissionRun, message: string): void {
-    this.#options.log({ event: 'mission.segment_start_failed', conversationId, message })
-    const run = this.#quitting ? undefined : getMissionRun(this.#db, id)
-    if (run) this.#finish(run, { state: 'failed', reason: message || 'the next segment could not start' })
+  #failToContinue(run: MissionRun, message: string): void {
+    this.#options.log({ event: 'mission.segment_start_failed', conversationId: run.conversationId, message })
+    this.#finish(run, { state: 'failed', reason: message || 'the next segment could not start' })
   }
 
   /** The Mission stays live, so that its clock goes on for child tasks that still run. */
@@ -249,7 +260,7 @@ export class MissionLoop {
       payload: { ...totals, spendCapMicroUsd, activeTimeLimitMs },
     })
     this.#publish(run.id)
-    this.#options.onTerminal(ended)
+    this.#options.events.raise('missionEnded', ended)
     this.#options.log({ event: 'mission.ended', conversationId, ...totals })
   }
 
@@ -260,13 +271,13 @@ export class MissionLoop {
     const live = this.#live.get(conversationId)
     if (live) live.spendSincePublish = 0
     const mission = this.#snapshotOf(run)
-    this.#options.emitConversation(conversationId, { kind: 'mission', conversationId, mission })
+    this.#options.streams.emitConversation(conversationId, { kind: 'mission', conversationId, mission })
   }
 
   /** The item exists only as this event; the daemon's thread does not hold it. */
   #showSynthesized(threadId: string, turnId: string, checkpoint: MissionCheckpoint): void {
     const createdAt = this.#now()
-    this.#options.emit(threadId, {
+    this.#options.streams.emit(threadId, {
       kind: 'itemCompleted',
       item: { id: uuidv7(), turnId, type: 'missionCheckpoint', ...checkpoint, synthesized: true, createdAt },
     })

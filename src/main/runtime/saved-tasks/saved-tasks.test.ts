@@ -1,12 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PowerEvents } from '../../../platform/contract.ts'
+import { Emitter } from '../../../platform/emitter.ts'
 import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../../shared/identifiers.ts'
 import type { MessagePart } from '../../../shared/message-parts.ts'
 import type { NewConversation, OutgoingMessage } from '../../../shared/services.ts'
 import type { ConversationSummary, SendReceipt, ThreadDetail } from '../../../shared/tasks.ts'
+import type { TurnRecord } from '../../../shared/threads.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import { appendMessage } from '../../db/index.ts'
+import { TaskEvents } from '../events/task-events.ts'
 import { savedTasksFacade } from '../facades/saved-tasks-facade.ts'
-import { closeSavedRunForTurn } from './close-saved-run.ts'
+import { bindSavedRuns } from './bind-saved-runs.ts'
 import { SavedTaskScheduler } from './scheduler.ts'
 
 const MINUTE = 60_000
@@ -28,11 +32,12 @@ function setUp() {
     setAttended: vi.fn(async () => ({}) as ThreadDetail),
     send: vi.fn(async (_: OutgoingMessage) => ({}) as SendReceipt),
   }
-  const scheduler = new SavedTaskScheduler({ db, conversations: { create }, threads, log: () => {} })
+  const power = new Emitter<PowerEvents>()
+  const scheduler = new SavedTaskScheduler({ db, conversations: { create }, threads, power, log: () => {} })
   const savedTasks = savedTasksFacade({ db, scheduler, defaultWorkspace: '/default' })
   const save = (title = 'Report') =>
     savedTasks.save({ conversationId: 'source', title, instruction: 'Sum up', ...DAILY })
-  return { db, create, threads, scheduler, savedTasks, save }
+  return { db, create, threads, power, scheduler, savedTasks, save }
 }
 
 test('a due task starts unattended as it was saved, and its run closes once, with its first turn', async () => {
@@ -50,8 +55,12 @@ test('a due task starts unattended as it was saved, and its run closes once, wit
   expect(threads.send.mock.calls).toMatchObject([[{ parts: [{ text: 'Sum up' }], source: 'manager' }]])
   expect(await savedTasks.list()).toMatchObject([{ lastRunAt: NINE, nextRunAt: NINE + DAY }])
 
-  closeSavedRunForTurn(db, conversationId, { outcome: 'completed', error: 'Waits for an approval.' })
-  closeSavedRunForTurn(db, conversationId, { outcome: 'failed', error: 'A later turn failed.' })
+  const events = new TaskEvents()
+  bindSavedRuns(db, events)
+  const end = (turn: Partial<TurnRecord>) =>
+    events.raise('turnEnded', { conversationId, threadId: '', turn: turn as TurnRecord })
+  end({ status: 'interrupted', endCause: 'approval_held', error: 'Waits for an approval.' })
+  end({ status: 'failed', error: 'A later turn failed.' })
   expect(await savedTasks.runs(id)).toMatchObject([{ conversationId, outcome: 'completed', error: null }])
 })
 
@@ -59,12 +68,11 @@ test.each([
   [5 * MINUTE, null],
   [5 * MINUTE + 1, 'skipped'],
   [2 * DAY + MINUTE, 'skipped'],
-])('a task that is %i ms late gets one run, with the outcome %s', async (late, outcome) => {
-  const { scheduler, savedTasks, save } = setUp()
+])('a task that is %i ms late after sleep gets one run, with the outcome %s', async (late, outcome) => {
+  const { power, savedTasks, save } = setUp()
   const { id } = await save()
-  scheduler.stop()
   vi.setSystemTime(NINE + late - 1000)
-  scheduler.start()
+  power.raise('resume', { at: Date.now() })
   await vi.advanceTimersByTimeAsync(10 * MINUTE)
   expect(await savedTasks.runs(id)).toMatchObject([{ scheduledFor: NINE, outcome }])
 })

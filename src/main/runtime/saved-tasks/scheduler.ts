@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Power } from '../../../platform/contract.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { now } from '../../../shared/identifiers.ts'
@@ -27,6 +28,7 @@ export interface SavedTaskSchedulerOptions {
   db: DbHandle
   conversations: Pick<ConversationsService, 'create'>
   threads: Pick<ThreadsService, 'setAttended' | 'send'>
+  power: Power
   log: AgentLog
 }
 
@@ -41,6 +43,8 @@ export class SavedTaskScheduler {
   constructor(options: SavedTaskSchedulerOptions) {
     this.#db = options.db
     this.#options = options
+    // Timers stand still while the machine sleeps: after a night, ours would be late by that night.
+    options.power.on('resume', () => this.refresh())
   }
 
   start(): void {
@@ -55,7 +59,7 @@ export class SavedTaskScheduler {
     clearTimeout(this.#timer)
   }
 
-  /** Sets the timer anew: after a saved task has changed, and after sleep, which timers do not count. */
+  /** Sets the timer anew. To be called whenever a saved task has changed. */
   refresh(): void {
     clearTimeout(this.#timer)
     const next = this.#stopped ? null : earliestNextRun(this.#db)

@@ -1,4 +1,5 @@
 import { errMessage } from '../../../shared/err-message.ts'
+import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
 import { type DbHandle, deleteQueuedTurn, listQueuedThreadIds, peekQueuedTurn } from '../../db/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import type { TaskEvents } from '../events/task-events.ts'
@@ -63,7 +64,7 @@ export class QueueDrainer {
   }
 
   async #startOldest(threadId: string): Promise<void> {
-    const { db, link, threads, starter, checkWorkspace } = this.#options
+    const { db, link, threads, events, starter, checkWorkspace } = this.#options
     const oldest = () => (threads.isBusy(threadId) ? undefined : peekQueuedTurn(db, threadId))
     if (db.readOnly || !oldest()) return
     const thread = requireThread(db, threadId)
@@ -72,7 +73,13 @@ export class QueueDrainer {
     // Read again: a task that was stopped during the waits must not start anew.
     const message = oldest()
     if (!message) return
-    const turn = await starter.start(thread, message)
+    const turn = await starter.start(thread, message).catch(error => {
+      // A lost link and a turn that still runs both pass, and each then brings another drain.
+      const isRefusal = error instanceof RpcCallError && error.code !== RpcError.TurnAlreadyRunning
+      if (isRefusal && !link.isStopping)
+        events.raise('queuedTurnRefused', { queued: message, reason: error.message })
+      throw error
+    })
     deleteQueuedTurn(db, message.id)
     if (turn.status !== 'running') this.schedule(threadId)
   }

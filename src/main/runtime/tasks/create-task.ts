@@ -10,6 +10,7 @@ import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { depthUnder } from '../delegation/delegation-rules.ts'
 import { MANAGER_TITLE } from '../delegation/instructions.ts'
 import { attempt } from '../logging.ts'
+import { beginMission, missionLimits } from '../missions/mission-limits.ts'
 import { assertWritable } from '../refusals.ts'
 import type { ToolDispatcher } from '../tools/dispatcher.ts'
 import { UNTITLED } from './conversation-summary.ts'
@@ -76,6 +77,7 @@ export async function createTask(input: NewConversation, options: TaskCreation):
     threads.add(threadId, task.id)
     tools.declare(threadId, executionConfig.dynamicTools)
     approvals.syncThread(threadId)
+    if (task.mission) beginMission(db, task.id, task.mission)
   } catch (error) {
     // Only rows of our own making: an id that was taken belongs to another task.
     if (threads.taskOf(threadId)) attempt('task.discard_failed', () => deleteConversation(db, task.id))
@@ -97,7 +99,7 @@ async function choicesFor(input: NewConversation, db: DbHandle, settings: IpcSet
     webEnabled: input.webEnabled ?? settings.agent.webEnabledByDefault,
     assistantProfile: isManager ? 'general' : (input.assistantProfile ?? 'general'),
     delegationDepth: depthUnder(db, input.parentConversationId),
-    mission: input.mission ?? null,
+    mission: missionLimits(input.mission),
   }
 }
 

@@ -1,3 +1,4 @@
+import { TRPCError } from '@trpc/server'
 import type { DynamicToolResult, HostRequests } from '../../../shared/daemon-methods.ts'
 import type { DbHandle } from '../../db/index.ts'
 import { mayDelegate } from '../delegation/delegation-rules.ts'
@@ -18,14 +19,19 @@ export interface ToolDispatcherOptions {
 export class ToolDispatcher {
   readonly #db: DbHandle
   readonly #taskOf: ToolDispatcherOptions['taskOf']
-  readonly #handlers: Map<string, ToolHandler>
+  readonly #handlers = new Map<string, ToolHandler>()
   /** The tools of each thread that was started since this launch. */
   readonly #threadTools = new Map<string, ReadonlySet<string>>()
 
   constructor({ db, taskOf, handlers }: ToolDispatcherOptions) {
     this.#db = db
     this.#taskOf = taskOf
-    this.#handlers = new Map(Object.entries(handlers))
+    this.serve(handlers)
+  }
+
+  /** Adds tools that could not be built before the dispatcher. */
+  serve(handlers: ToolHandlers): void {
+    for (const [tool, handler] of Object.entries(handlers)) this.#handlers.set(tool, handler)
   }
 
   /** Records which tools a new thread was given. */
@@ -62,5 +68,7 @@ export class ToolDispatcher {
 
 function failureText(error: unknown): string {
   if (!(error instanceof Error)) return 'The action failed.'
+  // Its code only tells the procedure layer that the person may read the sentence.
+  if (error instanceof TRPCError) return error.message
   return 'code' in error && typeof error.code === 'string' ? `${error.code}: ${error.message}` : error.message
 }

@@ -6,25 +6,24 @@ import {
   openRunForConversation,
   type RunOutcome,
 } from '../../db/index.ts'
-import { createLogger } from '../../log/index.ts'
-import type { TurnEnding } from '../missions/turn-ending.ts'
+import type { TaskEvents } from '../events/task-events.ts'
+import { log } from '../logging.ts'
+import { type TurnEnding, turnEnding } from '../missions/turn-ending.ts'
 
-const log = createLogger('runtime')
+/** A run ends with the first turn of its task or, where that task is a Mission, with the Mission. */
+export function bindSavedRuns(db: DbHandle, events: TaskEvents): void {
+  events.on('turnEnded', ({ conversationId, turn }) =>
+    closeSavedRunForTurn(db, conversationId, turnEnding(turn)),
+  )
+  events.on('missionEnded', mission => closeSavedRunForMission(db, mission))
+}
 
-/** A run ends with the first turn of its task, unless that task is a Mission. */
-export function closeSavedRunForTurn(
-  db: DbHandle,
-  conversationId: string,
-  { outcome, error }: TurnEnding,
-): void {
+function closeSavedRunForTurn(db: DbHandle, conversationId: string, { outcome, error }: TurnEnding): void {
   if (missionRunForConversation(db, conversationId)) return
   closeSavedRun(db, conversationId, outcome, outcome === 'completed' ? null : error)
 }
 
-export function closeSavedRunForMission(
-  db: DbHandle,
-  { conversationId, state, endedReason }: MissionRun,
-): void {
+function closeSavedRunForMission(db: DbHandle, { conversationId, state, endedReason }: MissionRun): void {
   if (state === 'completed' || state === 'completed_warnings')
     closeSavedRun(db, conversationId, 'completed', null)
   else closeSavedRun(db, conversationId, state === 'stopped' ? 'interrupted' : 'failed', endedReason)

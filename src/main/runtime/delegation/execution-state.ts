@@ -1,0 +1,33 @@
+import type { ThreadStatus } from '../../../shared/threads.ts'
+import { countQueuedTurns, type DbHandle, threadForConversation } from '../../db/index.ts'
+import { conflict } from '../refusals.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+
+export interface ExecutionSources {
+  db: DbHandle
+  threads: ThreadRegistry
+}
+
+export interface TaskExecutionState {
+  /** No turn runs and none is queued. A task whose last turn failed is idle. */
+  idle: boolean
+  status: ThreadStatus
+  queued: number
+}
+
+export function taskExecutionState(
+  { db, threads }: ExecutionSources,
+  conversationId: string,
+): TaskExecutionState {
+  const thread = threadForConversation(db, conversationId)
+  if (!thread) throw new Error('That task no longer exists.')
+  const queued = countQueuedTurns(db, thread.id)
+  return { idle: !threads.isBusy(thread.id) && queued === 0, status: threads.statusOf(thread.id), queued }
+}
+
+/** True of this moment only: a turn may start right after. `remedy` is worded for whoever will read the refusal. */
+export function assertTaskIdle(sources: ExecutionSources, conversationId: string, remedy: string): void {
+  const { idle, status, queued } = taskExecutionState(sources, conversationId)
+  if (idle) return
+  throw conflict(`That task is ${status}${queued > 0 ? ` with ${queued} queued message(s)` : ''}. ${remedy}`)
+}

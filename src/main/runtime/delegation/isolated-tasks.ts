@@ -1,0 +1,104 @@
+import { stat } from 'node:fs/promises'
+import { errMessage } from '../../../shared/err-message.ts'
+import { listConversations, threadForConversation } from '../../db/index.ts'
+import { log } from '../logging.ts'
+import { conflict } from '../refusals.ts'
+import type { Repository } from '../worktrees/git/repository.ts'
+import type { WorktreeReceipt } from '../worktrees/receipts.ts'
+import { WorktreeManager } from '../worktrees/worktree-manager.ts'
+import { assertTaskIdle, type ExecutionSources } from './execution-state.ts'
+
+const MAX_ISOLATED_TASKS = 3
+
+/** Ties managed worktrees to the tasks that work in them. All of it is read from disk, so a relaunch changes nothing. */
+export class IsolatedTasks {
+  readonly worktrees: WorktreeManager
+  readonly #sources: ExecutionSources
+
+  constructor(sources: ExecutionSources, managedRoot: string) {
+    this.#sources = sources
+    this.worktrees = new WorktreeManager(managedRoot)
+  }
+
+  /** The limit is on all tasks together, whichever created them. Integrated ones are archived and so do not count. */
+  assertRoomForAnother(): void {
+    const active = listConversations(this.#sources.db, { limit: 500 }).filter(({ id }) =>
+      this.#worktreeOf(id),
+    )
+    if (active.length >= MAX_ISOLATED_TASKS) {
+      throw new Error(
+        'A manager can have at most three active isolated tasks. Integrate one before starting another.',
+      )
+    }
+  }
+
+  /** Makes the worktree for a new task, and before the owner's first one in a repository their integration worktree. */
+  async fork(
+    repository: Repository,
+    { ownerThreadId, childId, baseRef }: { ownerThreadId: string; childId: string; baseRef?: string },
+  ): Promise<WorktreeReceipt> {
+    const existing = await this.worktrees.findIntegration(ownerThreadId, repository.commonGitDir)
+    if (existing && baseRef) {
+      throw new Error(
+        'base_ref can only be set for the first isolated task in this manager repository. Start a new manager task to use a different base.',
+      )
+    }
+    const integration =
+      existing ?? (await this.worktrees.createIntegration(repository, ownerThreadId, baseRef))
+    return this.worktrees.createChild(integration, childId)
+  }
+
+  async managedChildForTask(conversationId: string): Promise<WorktreeReceipt> {
+    const child = await this.#findManagedChild(conversationId)
+    if (!child) throw new Error('The managed worktree receipt for that task is unavailable.')
+    return child
+  }
+
+  async integrationForChild({ taskId, commonGitDir }: WorktreeReceipt): Promise<WorktreeReceipt> {
+    const integration = await this.worktrees.findIntegration(taskId, commonGitDir)
+    if (!integration) throw new Error('The integration worktree receipt is unavailable.')
+    return integration
+  }
+
+  /** Only a managed folder is looked for: any other is the person's to move or remove. */
+  async assertWorkspacePresent(cwd: string): Promise<void> {
+    if (!this.worktrees.manages(cwd) || (await isFolder(cwd))) return
+    throw conflict(
+      'This isolated task was integrated and its worktree removed. Start a new isolated task to continue the work.',
+    )
+  }
+
+  /** Removes the worktree of a task that is about to be deleted, and answers how many worktrees that were. */
+  async discardWorktree(conversationId: string): Promise<number> {
+    const child = await this.#findManagedChild(conversationId)
+    if (!child) return 0
+    assertTaskIdle(this.#sources, conversationId, 'Stop it first, then delete it.')
+    try {
+      await this.worktrees.cleanup(child, { discardChanges: true })
+      return 1
+    } catch (error) {
+      log.warn('worktree.cleanup_on_delete_failed', { conversationId, message: errMessage(error) })
+      return 0
+    }
+  }
+
+  async #findManagedChild(conversationId: string): Promise<WorktreeReceipt | undefined> {
+    const folder = this.#worktreeOf(conversationId)
+    if (!folder || !(await isFolder(folder))) return undefined
+    // Receipts that cannot be read must not keep a task from being deleted.
+    const receipts = await this.worktrees.receipts().catch(() => [])
+    return receipts.find(receipt => receipt.kind === 'child' && receipt.childId === conversationId)
+  }
+
+  /** A task's working folder, if that is a managed one. */
+  #worktreeOf(conversationId: string): string | undefined {
+    const cwd = threadForConversation(this.#sources.db, conversationId)?.cwd
+    return cwd && this.worktrees.manages(cwd) ? cwd : undefined
+  }
+}
+
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    found => found.isDirectory(),
+    () => false,
+  )

@@ -1,0 +1,39 @@
+import { uuidv7 } from '../../../../shared/identifiers.ts'
+import type { ConversationsService } from '../../../../shared/services.ts'
+import type { SendReceipt } from '../../../../shared/tasks.ts'
+import { assertDelegationTarget } from '../../delegation/delegation-rules.ts'
+import type { ExecutionSources } from '../../delegation/execution-state.ts'
+import type { GrantedFoldersOptions } from '../../delegation/granted-folders.ts'
+import type { IsolatedTasks } from '../../delegation/isolated-tasks.ts'
+import type { MessageSender } from '../../sending/message-sender.ts'
+import { requiredString } from '../tool-arguments.ts'
+import type { ToolCall } from '../tool-call.ts'
+
+export const MAX_MESSAGE_LENGTH = 200_000
+
+/** What the tools work with by which one task leads others. They go the same ways as the person's own actions. */
+export interface Coordination extends ExecutionSources, Omit<GrantedFoldersOptions, 'worktrees'> {
+  conversations: ConversationsService
+  sender: MessageSender
+  isolatedTasks: IsolatedTasks
+}
+
+/** The task that a call names, if the caller may act on it. */
+export function targetOf({ db }: Coordination, { conversationId, args }: ToolCall): string {
+  const targetId = requiredString(args, 'task_id', 100)
+  assertDelegationTarget(db, conversationId, targetId)
+  return targetId
+}
+
+/** A task's message never joins a running turn, as the person's may: it waits for a turn of its own. */
+export const sendAsTask = (
+  { sender }: Coordination,
+  conversationId: string,
+  text: string,
+): Promise<SendReceipt> =>
+  sender.send({
+    conversationId,
+    clientMessageId: uuidv7(),
+    parts: [{ v: 1, type: 'text', text }],
+    source: 'manager',
+  })

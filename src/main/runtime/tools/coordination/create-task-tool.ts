@@ -1,0 +1,82 @@
+import { errMessage } from '../../../../shared/err-message.ts'
+import { uuidv7 } from '../../../../shared/identifiers.ts'
+import { getConversation } from '../../../db/index.ts'
+import { grantedFolder } from '../../delegation/granted-folders.ts'
+import { log } from '../../logging.ts'
+import { resolveRepository } from '../../worktrees/git/repository.ts'
+import type { WorktreeReceipt } from '../../worktrees/receipts.ts'
+import { optionalRawString, optionalString, requiredString } from '../tool-arguments.ts'
+import { dynamicToolResult, type ToolCall, type ToolHandler } from '../tool-call.ts'
+import { type Coordination, MAX_MESSAGE_LENGTH, sendAsTask } from './coordination.ts'
+
+/** Creates a child task and starts its first turn. When a step fails, neither the task nor its worktree is left. */
+export function createTaskTool(coordination: Coordination): ToolHandler {
+  const { db, conversations, sender, isolatedTasks } = coordination
+  const { worktrees } = isolatedTasks
+  const granted = (call: ToolCall, folder: string) =>
+    grantedFolder({ ...coordination, worktrees }, call.threadId, folder)
+
+  return async call => {
+    const { args } = call
+    const title = requiredString(args, 'title', 200)
+    const instruction = requiredString(args, 'instruction', MAX_MESSAGE_LENGTH)
+    const requested = optionalString(args, 'workspace_path', 4096)
+    const folder = requested === undefined ? null : await granted(call, requested)
+    const id = uuidv7()
+    const worktree = args.isolate_worktree === true ? await forkWorktree(call, id, folder) : undefined
+    const cwd = worktree?.path ?? folder
+    try {
+      const task = await conversations.create({
+        id,
+        projectId: null,
+        title,
+        cwd,
+        // Never the person's default: a child reaches the web only where its parent says so.
+        webEnabled: args.web_enabled === true,
+        profile: 'standard',
+        parentConversationId: call.conversationId,
+      })
+      // Creation resolves the path once more, and a command may have put a link in the folder's place meanwhile.
+      if (task.workspacePath !== cwd)
+        throw new Error('The workspace changed while the task was being created.')
+      return dynamicToolResult(true, {
+        action: 'created',
+        task_id: id,
+        title: task.title,
+        worktree: worktree
+          ? { isolated: true, path: worktree.path, branch: worktree.branch, base_commit: worktree.baseCommit }
+          : { isolated: false },
+        receipt: await sendAsTask(coordination, id, instruction),
+      })
+    } catch (error) {
+      await discard(id, worktree)
+      throw error
+    }
+  }
+
+  async function forkWorktree(
+    call: ToolCall,
+    childId: string,
+    folder: string | null,
+  ): Promise<WorktreeReceipt> {
+    if (!folder) throw new Error('workspace_path is required for an isolated worktree task.')
+    isolatedTasks.assertRoomForAnother()
+    const repository = await resolveRepository(folder)
+    // A worktree holds the whole repository, not just the folder that was named.
+    await granted(call, repository.repositoryRoot)
+    const baseRef = optionalRawString(call.args, 'base_ref')
+    return isolatedTasks.fork(repository, { ownerThreadId: call.threadId, childId, baseRef })
+  }
+
+  /** The integration worktree stays, for the caller's next isolated task. */
+  async function discard(conversationId: string, worktree: WorktreeReceipt | undefined): Promise<void> {
+    const logFailure = (error: unknown) =>
+      log.warn('task.discard_failed', { conversationId, message: errMessage(error) })
+    if (getConversation(db, conversationId)) {
+      await sender.interrupt(conversationId).catch(logFailure)
+      await conversations.remove({ conversationId }).catch(logFailure)
+    } else if (worktree) {
+      await worktrees.cleanup(worktree, { discardChanges: true }).catch(logFailure)
+    }
+  }
+}

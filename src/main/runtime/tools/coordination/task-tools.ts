@@ -1,0 +1,82 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/identifiers.ts'
+import { messageText } from '../../../../shared/message-parts.ts'
+import { listMessages } from '../../../db/index.ts'
+import { taskExecutionState } from '../../delegation/execution-state.ts'
+import { requiredString } from '../tool-arguments.ts'
+import { dynamicToolResult, type ToolHandlers } from '../tool-call.ts'
+import { type Coordination, MAX_MESSAGE_LENGTH, sendAsTask, targetOf } from './coordination.ts'
+
+/** Well within the minute that the daemon waits for a tool's result. */
+const MAX_WAIT_MS = 30_000
+const POLL_MS = 250
+
+/** Lets a task look at other tasks, write to them, wait for them and stop them. */
+export function taskTools(coordination: Coordination): ToolHandlers {
+  const { db, conversations, sender } = coordination
+  return {
+    async list_tasks() {
+      const page = await conversations.list({
+        projectId: null,
+        includeArchived: false,
+        limit: 100,
+        cursor: null,
+      })
+      const tasks = page.items
+        .filter(task => task.id !== MANAGER_CONVERSATION_ID)
+        .map(task => ({
+          task_id: task.id,
+          title: task.title,
+          status: task.status,
+          preview: task.preview.slice(0, 500),
+          workspace_path: task.workspacePath,
+          queued_messages: task.queuedMessages,
+        }))
+      return dynamicToolResult(true, { tasks })
+    },
+
+    async read_task(call) {
+      const task = await conversations.get(targetOf(coordination, call))
+      return dynamicToolResult(true, {
+        task: {
+          task_id: task.id,
+          title: task.title,
+          status: task.status,
+          workspace_path: task.workspacePath,
+          queued_messages: task.queuedMessages,
+          recent_messages: listMessages(db, task.id, { limit: 16 }).map(({ authorId, parts }) => ({
+            role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
+            text: messageText(parts).slice(0, 2000),
+          })),
+        },
+      })
+    },
+
+    async message_task(call) {
+      const { id, title } = await conversations.get(targetOf(coordination, call))
+      const receipt = await sendAsTask(
+        coordination,
+        id,
+        requiredString(call.args, 'message', MAX_MESSAGE_LENGTH),
+      )
+      return dynamicToolResult(true, { action: receipt.kind, task_id: id, title, receipt })
+    },
+
+    async wait_task(call) {
+      const id = targetOf(coordination, call)
+      const { timeout_ms: wanted } = call.args
+      const deadline = now() + Math.min(typeof wanted === 'number' ? wanted : MAX_WAIT_MS, MAX_WAIT_MS)
+      const isIdle = () => taskExecutionState(coordination, id).idle
+      while (!isIdle() && now() < deadline) await sleep(Math.min(POLL_MS, deadline - now()))
+      const action = isIdle() ? 'idle' : 'timed_out'
+      const { title, status, queuedMessages } = await conversations.get(id)
+      return dynamicToolResult(true, { action, task_id: id, title, status, queued_messages: queuedMessages })
+    },
+
+    async stop_task(call) {
+      const { id } = await conversations.get(targetOf(coordination, call))
+      const { quiescedInMs } = await sender.interrupt(id)
+      return dynamicToolResult(true, { action: 'stopped', task_id: id, quiescedInMs })
+    },
+  }
+}

@@ -1,0 +1,86 @@
+import { errMessage } from '../../../../shared/err-message.ts'
+import { assertTaskIdle } from '../../delegation/execution-state.ts'
+import type { IntegrationResult } from '../../worktrees/integrate.ts'
+import type { WorktreeReceipt } from '../../worktrees/receipts.ts'
+import { requiredString } from '../tool-arguments.ts'
+import { dynamicToolResult, ellipsize, type ToolCall, type ToolHandlers } from '../tool-call.ts'
+import { type Coordination, targetOf } from './coordination.ts'
+
+const MAX_DIFF_LENGTH = 16_000
+const MAX_STATUS_ENTRIES = 100
+
+/** Lets a task review, commit and integrate the work of an isolated task. */
+export function worktreeTools(coordination: Coordination): ToolHandlers {
+  const { conversations, isolatedTasks } = coordination
+  const { worktrees } = isolatedTasks
+  return {
+    async review_task_changes(call) {
+      const id = targetOf(coordination, call)
+      const { clean, branch, head, commits, status, committedDiff, reviewedDiff } = await worktrees.inspect(
+        await isolatedTasks.managedChildForTask(id),
+      )
+      return dynamicToolResult(true, {
+        task_id: id,
+        clean,
+        branch,
+        head,
+        status_truncated: status.length > MAX_STATUS_ENTRIES,
+        committed_diff_truncated: committedDiff.length > MAX_DIFF_LENGTH,
+        working_tree_diff_truncated: reviewedDiff.length > MAX_DIFF_LENGTH,
+        commits,
+        status: status.slice(0, MAX_STATUS_ENTRIES),
+        committed_diff: ellipsize(committedDiff, MAX_DIFF_LENGTH),
+        working_tree_diff: ellipsize(reviewedDiff, MAX_DIFF_LENGTH),
+      })
+    },
+
+    async commit_task_changes(call) {
+      const { id, child } = await idleChild(call)
+      const result = await worktrees.commit(child, requiredString(call.args, 'message', 20_000))
+      return dynamicToolResult(true, { action: 'committed', task_id: id, result })
+    },
+
+    async integrate_task(call) {
+      const { id, child } = await idleChild(call)
+      const integration = await isolatedTasks.integrationForChild(child)
+      const status = await worktrees.status(child)
+      if (status.length > 0) {
+        const reason =
+          'The child worktree has uncommitted changes. Commit them first with commit_task_changes.'
+        return dynamicToolResult(false, { action: 'refused', task_id: id, reason, status })
+      }
+      const result = await worktrees.integrate(integration, child)
+      return dynamicToolResult(result.kind !== 'conflict', {
+        action: result.kind,
+        task_id: id,
+        integration: { path: integration.path, branch: integration.branch },
+        ...(await retire(id, child, result)),
+        result,
+      })
+    },
+  }
+
+  async function idleChild(call: ToolCall) {
+    const id = targetOf(coordination, call)
+    assertTaskIdle(coordination, id, 'Wait for it to become idle before changing Git state.')
+    return { id, child: await isolatedTasks.managedChildForTask(id) }
+  }
+
+  /** A child whose work has landed loses its worktree and is archived. */
+  async function retire(conversationId: string, child: WorktreeReceipt, { kind }: IntegrationResult) {
+    if (kind === 'conflict') return { task_archived: false }
+    if (kind === 'noop') {
+      const note =
+        'No unintegrated commits were found. If the child has uncommitted work, commit it first; the task stays active.'
+      return { task_archived: false, note }
+    }
+    try {
+      await worktrees.cleanup(child)
+      await conversations.archive({ conversationId, archived: true })
+      return { task_archived: true }
+    } catch (error) {
+      const note = `The commits landed, but the child worktree could not be removed: ${errMessage(error)}. Delete the task to retry.`
+      return { task_archived: false, note }
+    }
+  }
+}

@@ -1,3 +1,4 @@
+import type { MissionSnapshot } from '../../shared/missions.ts'
 import type { ItemOf, ThreadItem } from '../../shared/thread-items.ts'
 import type { DisplayTurn } from '../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
@@ -17,5 +18,17 @@ export const turn = (fields: Partial<DisplayTurn> = {}): DisplayTurn => ({
   status: 'running',
   startedAt: 0,
   usage: EMPTY_USAGE,
+  ...fields,
+})
+
+export const mission = (fields: Partial<MissionSnapshot> = {}): MissionSnapshot => ({
+  state: 'running',
+  spendMicroUsd: 400_000,
+  spendCapMicroUsd: 5_000_000,
+  activeMs: 180_000,
+  activeTimeLimitMs: 1_800_000,
+  segments: 1,
+  lastCheckpoint: null,
+  endedAt: null,
   ...fields,
 })

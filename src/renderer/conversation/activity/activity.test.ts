@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest'
+import type { ThreadItem } from '../../../shared/thread-items.ts'
+import { commentary, item } from '../items.fixture.ts'
+import { describeItem } from './describe-item.ts'
+import { formatElapsed } from './format-elapsed.ts'
+import { itemResult } from './item-result.ts'
+import { liveLabel, liveStatusFor } from './live-status.ts'
+import { buildWorkSteps, growingCommentary, mergeProcessEntries, summarizeGroups } from './work-steps.ts'
+
+const read = (fields = {}) =>
+  item('localToolCall', { tool: 'read_file', paths: ['/a/b.md'], status: 'completed', ...fields })
+const command = (fields = {}) =>
+  item('commandExecution', { action: 'unknown', argvTokens: ['npm'], status: 'completed', ...fields })
+const web = (fields = {}) =>
+  item('webResearch', { tool: 'search', input: '', results: [], status: 'completed', ...fields })
+const tool = (name: string, output?: string) =>
+  item('dynamicToolCall', { tool: name, output, status: 'running' })
+const change = (paths: string[], added = 1, removed = 1) =>
+  item('fileChange', { paths, diffStat: { added, removed }, status: 'pending' })
+const specialist = (kind: 'spawn' | 'result', taskId: string) =>
+  item('subAgentActivity', { kind, taskId, agentName: 'Ada' })
+
+test.each([
+  [0, '1s'],
+  [1500, '2s'],
+  [59_500, '1m'],
+  [61_000, '1m 1s'],
+  [3_599_500, '1h'],
+  [3_661_000, '1h 1m'],
+])('%i ms read %s', (ms, text) => {
+  expect(formatElapsed(ms)).toBe(text)
+})
+
+test.each<[string, ThreadItem]>([
+  ['Read | b.md', read({ resultSummary: 'read_file completed.', durationMs: 2000 })],
+  ['Read | b.md | 2s', read({ resultSummary: 'read_file completed.', durationMs: 2001 })],
+  ['Read | b.md | No such file.', read({ status: 'failed', resultSummary: ' No such file. ' })],
+  ['Running a check | Waiting for you — nothing ran.', command({ decision: 'held', resultSummary: 'Held.' })],
+  ['Add | a.md', change(['/x/a.md'], 3, 0)],
+  ['Delete | a.md', change(['/x/a.md'], 0, 3)],
+  ['Update | a.md', change(['/x/a.md'], 0, 0)],
+  ['Changed 2 files', change(['a', 'b'])],
+  ['Searched web | rye | 1 source', web({ input: 'rye', results: [{}] })],
+  [
+    'Web fetch failed | Address too long',
+    web({ tool: 'fetch', status: 'failed', error: 'Failed: url_too_long.' }),
+  ],
+  ['Remembered | Likes rye', tool('memory_commit', '{"memory":{"summary":"Likes rye"}}')],
+  ['Remembered', tool('memory_commit', 'The memory is full.')],
+  ['Foo bar baz', tool('fooBar-baz')],
+  ['', tool('wait_task')],
+])('a row reads %j', (row, step) => {
+  const { title, detail } = describeItem(step) ?? {}
+  expect([title, detail, itemResult(step)].filter(Boolean).join(' | ')).toBe(row)
+})
+
+test.each<[string | undefined, ThreadItem[]]>([
+  [undefined, []],
+  ['Thinking…', [read(), commentary(' ')]],
+  ['Writing…', [command({ status: 'running' }), commentary('Now')]],
+  ['Waiting for your go-ahead', [change(['a']), command()]],
+  ['Running npm…', [commentary('Now'), command({ status: 'running' })]],
+  ['Reading x.example', [web({ tool: 'fetch', status: 'running', input: 'https://www.x.example/a' })]],
+  [`Searching the web for “${'q'.repeat(59)}…”`, [web({ status: 'pending', input: 'q'.repeat(61) })]],
+  ['Running list tasks', [tool('list_tasks')]],
+  ['Waiting for you in the browser', [item('browserTakeover', { state: 'requested' })]],
+])('the live sentence is %j', (sentence, items) => {
+  expect(liveStatusFor(items)).toBe(sentence)
+})
+
+test('the first sentence of the newest thought replaces only "Thinking…"', () => {
+  const thoughts = ['Old.', ' Check v1.2 first. Then build.'].map(summary => item('reasoning', { summary }))
+  expect(liveLabel('Thinking…', thoughts)).toBe('Check v1.2 first.')
+  expect(liveLabel('Writing…', thoughts)).toBe('Writing…')
+  expect(liveLabel(undefined, [])).toBe('Working')
+})
+
+test('steps stand under the commentary before them, and a blank one hides its own', () => {
+  const [early, first, listed, second] = [command(), commentary('First'), read(), commentary('Second')]
+  const items = [early, item('reasoning'), first, listed, change([]), commentary(''), read(), second]
+  expect(buildWorkSteps(items)).toEqual([[early], [first, listed], [second]])
+})
+
+test('a commentary goes on growing past a web search, but not past a tool', () => {
+  const message = commentary('Looking')
+  expect(growingCommentary([message, web()])).toBe(message)
+  expect(growingCommentary([message, web(), read()])).toBeUndefined()
+})
+
+test.each<[string, ThreadItem[]]>([
+  ['2 searches, 1 page read, 1 command, 1 step', [read(), command(), web(), web({ tool: 'fetch' }), web()]],
+  ['Done', [commentary('Asking'), tool('create_task')]],
+  [
+    '1 specialist completed, 1 specialist working',
+    [specialist('spawn', 'a'), specialist('spawn', 'b'), specialist('spawn', 'b'), specialist('result', 'a')],
+  ],
+])('the work is summed up as %j', (summary, steps) => {
+  expect(summarizeGroups([steps])).toBe(summary)
+})
+
+test('thoughts that say something are merged in by time, ahead of a step of the same moment', () => {
+  const [early, late] = [read({ createdAt: 1 }), read({ createdAt: 2 })]
+  const thought = item('reasoning', { summary: 'Hm', createdAt: 2 })
+  expect(mergeProcessEntries([item('reasoning', { summary: ' ' }), thought], [[early, late]])).toEqual([
+    early,
+    thought,
+    late,
+  ])
+})

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { repairPartialTokens } from './repair.ts'
+
+test.each([
+  ['a **bold', 'a **bold**'],
+  ['a ***both', 'a ***both***'],
+  ['a *lean', 'a *lean*'],
+  ['a __bold', 'a __bold__'],
+  ['a _lean\n\n', 'a _lean_\n\n'],
+  ['a ~~gone', 'a ~~gone~~'],
+  ['a `code', 'a `code`'],
+  ['```\na `tick', '```\na `tick'],
+  ['$$x', '$$x$$'],
+  ['$$\nx', '$$\nx\n$$'],
+  ['20~25 é~ü', '20\\~25 é\\~ü'],
+  ['a < b', 'a \\< b'],
+  ['<b>a</b> <spa', '<b>a</b>'],
+  ['Title\n-', 'Title\n-\u200b'],
+  ['one ', 'one'],
+  ['two  ', 'two  '],
+  ['[a](b) **see [the docs](https://exa', '[a](b) **see [the docs](#incomplete-link)'],
+  ['[a (b)](htt', '[a (b)](#incomplete-link)'],
+  ['look ![a cat](https://exa', 'look '],
+  ['[a](b) see [the do', '[a](b) see '],
+])('%j is shown as %j', (text, repaired) => {
+  expect(repairPartialTokens(text)).toBe(repaired)
+})

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest'
+import type { TextOrigin } from '../../../shared/message-parts.ts'
+import type { ThreadItem } from '../../../shared/thread-items.ts'
+import { answer, commentary, item, mission, turn } from '../items.fixture.ts'
+import { systemTurnLine } from './system-turn-line.ts'
+import { deriveTurnEnding, type TurnEnding, type TurnFacts } from './turn-ending.ts'
+import { deriveTurnView } from './turn-view.ts'
+
+const asks = (text: string, origin?: TextOrigin) =>
+  item('userMessage', { parts: [{ v: 1, type: 'text', text, origin }] })
+const thought = (createdAt: number) => item('reasoning', { summary: '', createdAt })
+const runs = (command: string, createdAt = 0) =>
+  item('commandExecution', { command, createdAt, status: 'completed' })
+const checkpoint = item('missionCheckpoint', { question: 'Which one?' })
+const done = turn({ status: 'completed', completedAt: 9 })
+
+test('items after the answer are no work steps, but a checkpoint there still counts', () => {
+  const [request, steering, note, final] = [asks('Go'), asks('Faster'), commentary('Looking'), answer('Done')]
+  const empty = item('userMessage', { parts: [] })
+  expect(
+    deriveTurnView([empty, request, note, steering, final, runs('ls'), checkpoint], done, 99),
+  ).toMatchObject({
+    userMessage: request,
+    steeringMessages: [steering],
+    workSteps: [[note]],
+    finalResponse: final,
+    checkpoints: [checkpoint],
+    durationMs: 9,
+  })
+})
+
+test('of several final messages the answer is the last with text, else the first', () => {
+  const [first, last, blank] = [answer('Looking'), answer('Done'), answer(' ')]
+  expect(deriveTurnView([first, last, blank], done, 0).finalResponse).toBe(last)
+  expect(deriveTurnView([blank, answer('')], done, 0).finalResponse).toBe(blank)
+})
+
+test.each<[number | undefined, ThreadItem[]]>([
+  [4, [thought(1), runs('ls', 5), thought(9)]],
+  [8, [thought(1), runs('ls', 1), thought(9)]],
+  [undefined, [thought(1)]],
+])('the agent thought for %s ms', (thinkingMs, items) => {
+  expect(deriveTurnView(items, done, 0).thinkingMs).toBe(thinkingMs)
+})
+
+test.each<[boolean, ThreadItem[]]>([
+  [true, [item('dynamicToolCall', { tool: 'browser' }), thought(1)]],
+  [false, [item('dynamicToolCall', { tool: 'browser' }), runs('ls')]],
+  [true, [runs('cd a;browser open', 1000)]],
+  [false, [runs('browser open', 999)]],
+  [false, [runs('my-browser open', 1000)]],
+])('"Using browser" shows: %s (%#)', (shows, items) => {
+  expect(deriveTurnView(items, turn(), 11_000).isUsingBrowser).toBe(shows)
+})
+
+const made = (status: 'completed' | 'failed') => item('artifactCreated', { status })
+const held = turn({ status: 'interrupted', endCause: 'approval_held' })
+const HELD_NOTE = 'Paused — waiting on your answer.'
+const receipt = (filesCreated: number) => expect.objectContaining({ filesCreated })
+
+test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
+  ['made a file', { items: [made('completed'), checkpoint, answer('a')] }, { receipt: receipt(1) }],
+  ['failed to make one', { items: [made('failed'), answer('a')] }, { followUps: ['Make this shorter'] }],
+  ['is not the last', { items: [made('completed'), checkpoint, answer('a')], isLastTurn: false }, {}],
+  ['asks in a checkpoint', { items: [checkpoint] }, { checkpoints: [{ checkpoint, summary: 'Which one?' }] }],
+  [
+    'ends its mission',
+    { turn: held, mission: mission({ state: 'stopped' }) },
+    { receipt: receipt(0), endedNote: HELD_NOTE },
+  ],
+  [
+    'is held at a checkpoint',
+    { turn: held, items: [checkpoint] },
+    { checkpoints: [{ checkpoint, summary: HELD_NOTE }] },
+  ],
+  ['was stopped', { turn: turn({ status: 'interrupted', error: 'Stopped.' }) }, { paused: true }],
+  ['was stopped long ago', { turn: turn({ status: 'interrupted' }), isLastTurn: false }, {}],
+  [
+    'failed',
+    { turn: turn({ status: 'failed', error: 'No.', errorAction: 'none' }) },
+    { error: { message: 'No.', action: 'retry' } },
+  ],
+])('the end of a turn that %s', (_, given, rows) => {
+  const facts = { items: [], turn: done, isLastTurn: true, conversationId: 'task', ...given }
+  expect(deriveTurnEnding(deriveTurnView(facts.items, facts.turn, 0), facts)).toEqual({
+    checkpoints: [],
+    followUps: [],
+    paused: false,
+    ...rows,
+  })
+})
+
+test.each([
+  [null, asks('Remaining: mine')],
+  ['Orvo continued — a; b', asks('Continue the Mission. Remaining: a; b', 'mission')],
+  ['Orvo continued', asks('Continue the Mission.', 'mission')],
+  ['You declined this, so Orvo carried on without it.', asks('…', 'approval_declined')],
+])('the system line is %j', (line, message) => {
+  expect(systemTurnLine(message)).toBe(line)
+})

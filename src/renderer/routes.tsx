@@ -1,14 +1,19 @@
 import { Navigate, type RouteObject } from 'react-router'
+import { HomeScreen } from './screens/home/home-screen.tsx'
 import { NotFoundScreen, RouteErrorBoundary } from './shell/routing/fallback-screens.tsx'
 import { OnboardingRoute, RequireOnboardingComplete } from './shell/routing/onboarding-gate.tsx'
 import { ShellLayout } from './shell/shell-layout.tsx'
 
+const conversationScreen = async () => ({
+  Component: (await import('./workspace/task/conversation-screen.tsx')).ConversationScreen,
+})
+
 /** Most launches open on the home screen. Every other screen is `lazy`, so that first paint does not wait for it. */
 const screens: RouteObject[] = [
-  { path: '/', element: null },
+  { path: '/', Component: HomeScreen },
 
-  { path: '/conversation/:conversationId', element: null },
-  { path: '/agents/:agentId/new', element: null },
+  { path: '/conversation/:conversationId', lazy: conversationScreen },
+  { path: '/agents/:agentId/new', lazy: conversationScreen },
 
   { path: '/files/:tab?', element: null },
 

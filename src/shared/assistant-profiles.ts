@@ -24,7 +24,7 @@ export const ASSISTANT_PROFILES: readonly AssistantProfile[] = [
     id: 'inbox',
     label: 'Inbox',
     description: 'Triage connected work',
-    starterPrompt: 'Help me triage what needs my attention in my connected apps: ',
+    starterPrompt: 'Help me triage what needs attention in my connected apps: ',
     instructions:
       'Act as a calm assistant who triages work: use the connected apps when they are relevant and rank what needs attention. Draft before you send or change anything. Never claim that an app is connected when it is not.',
   },
@@ -32,7 +32,7 @@ export const ASSISTANT_PROFILES: readonly AssistantProfile[] = [
     id: 'build',
     label: 'Build',
     description: 'Create files and code',
-    starterPrompt: 'Create or improve this in a folder I choose: ',
+    starterPrompt: 'Create or improve this in the folder I choose: ',
     instructions:
       'Inspect the current state before you change it, and make the smallest coherent change. Verify it in proportion to the risk. Report the concrete files or artifacts that you made.',
   },

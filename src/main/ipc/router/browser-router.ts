@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { PersonBrowserAction } from '../../../shared/browser.ts'
+import type { BrowserState, PersonBrowserAction } from '../../../shared/browser.ts'
 import { Id } from '../input-schemas.ts'
 import { localProcedure, router } from '../procedures.ts'
 import { subscribe } from '../subscribe.ts'
@@ -47,7 +47,7 @@ export const browserRouter = router({
   events: localProcedure
     .input(ofThread)
     .subscription(({ ctx, input, signal }) =>
-      subscribe({ signal, attach: emit => ctx.services.browser.onEvent(input, emit) }),
+      subscribe<BrowserState>({ signal, attach: emit => ctx.services.browser.onEvent(input, emit) }),
     ),
 
   grant: localProcedure

@@ -24,6 +24,8 @@ export function useThreadStream(source: ConversationSource, threadKey: string) {
   return { snapshot: useSyncExternalStore(store.subscribe, store.getSnapshot), ...stream }
 }
 
+export type ThreadStream = ReturnType<typeof useThreadStream>
+
 const withOperations = (store: ThreadStreamStore) => ({
   store,
   pushOptimistic(clientMessageId: string, parts: MessagePart[]): string {

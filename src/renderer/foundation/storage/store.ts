@@ -3,6 +3,8 @@ export type Scope = 'local' | 'session'
 
 /** All that this page wrote. It serves reads while the engine's storage is switched off. */
 const memory = new Map<string, string>()
+/** Keys whose last write the storage refused, as it does when full. A field that shows one must not lose its text. */
+const unsaved = new Set<string>()
 const listeners = new Map<string, Set<() => void>>()
 const snapshots = new Map<string, { text: string | null; value: unknown }>()
 let hearsOtherPages = false
@@ -10,6 +12,7 @@ let hearsOtherPages = false
 const storageOf = (scope: Scope) => (scope === 'session' ? window.sessionStorage : window.localStorage)
 
 function read(key: string, scope: Scope): string | null {
+  if (unsaved.has(key)) return memory.get(key) ?? null
   try {
     return storageOf(scope).getItem(key)
   } catch {
@@ -20,8 +23,10 @@ function read(key: string, scope: Scope): string | null {
 function change(key: string, scope: Scope, apply: (storage: Storage) => void): void {
   try {
     apply(storageOf(scope))
+    unsaved.delete(key)
   } catch {
     // The storage is full or switched off. Nothing kept here is worth interrupting the person for.
+    unsaved.add(key)
   }
   notify(key)
 }

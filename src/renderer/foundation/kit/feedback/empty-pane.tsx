@@ -1,9 +1,8 @@
-import type { LucideIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { ComponentType, ReactNode } from 'react'
 import { cn } from '../cn.ts'
 
 interface EmptyPaneProps {
-  icon: LucideIcon
+  icon: ComponentType<{ className?: string }>
   title: string
   detail: ReactNode
   hint?: ReactNode

@@ -1,0 +1,67 @@
+import { useMutation } from '@tanstack/react-query'
+import { useRef, useState } from 'react'
+import { useNavigate } from 'react-router'
+import { useProviderKeyStatus } from '../../foundation/account/index.ts'
+import { COPY } from '../../foundation/copy/index.ts'
+import { invalidateTaskLists, mutatePath, procedureQuery, queryClient } from '../../foundation/link/index.ts'
+import { type ComposedMessage, partsOf } from '../../workspace/composer/composed-message.ts'
+import type { TaskHandoff } from '../../workspace/task/task-handoff.ts'
+import { taskTitleFromPrompt } from './task-title.ts'
+import type { TaskChoices } from './use-task-choices.ts'
+
+/** Creates the task and opens it. The conversation then sends the first message, so that it shows there at once. */
+export function useStartTask(conversationId: string, choices: TaskChoices) {
+  const navigate = useNavigate()
+  const { providerReady } = useProviderKeyStatus()
+  const [needsAccount, setNeedsAccount] = useState(false)
+  // Stays set after a success: the screen is shown a moment longer, while the conversation loads.
+  const started = useRef(false)
+
+  const creation = useMutation({
+    async mutationFn(message: ComposedMessage) {
+      const title = taskTitleFromPrompt(
+        message.text,
+        message.attachments[0]?.name ?? COPY.conversation.defaultTitle,
+      )
+      const task = await mutatePath('conversations.create', {
+        id: conversationId,
+        projectId: null,
+        title,
+        cwd: choices.folderPath,
+        tier: choices.tier,
+        webEnabled: choices.webEnabled,
+        assistantProfile: choices.profileId,
+        ...(choices.limitsEngaged && { mission: choices.limits }),
+      })
+      queryClient.setQueryData(
+        procedureQuery('conversations.get', { conversationId: task.id }).queryKey,
+        task,
+      )
+      invalidateTaskLists(queryClient)
+      const handoff: TaskHandoff = {
+        clientMessageId: crypto.randomUUID(),
+        parts: partsOf(message),
+        title,
+        send: true,
+      }
+      navigate(`/conversation/${task.id}`, { state: { handoff } })
+    },
+  })
+
+  /** Answers whether the task was started. */
+  async function start(message: ComposedMessage): Promise<boolean> {
+    if (started.current || partsOf(message).length === 0) return false
+    if (!providerReady) {
+      setNeedsAccount(true)
+      return false
+    }
+    started.current = true
+    // The failure is shown from the mutation's state.
+    await creation.mutateAsync(message).catch(() => {
+      started.current = false
+    })
+    return started.current
+  }
+
+  return { start, pending: creation.isPending || creation.isSuccess, error: creation.error, needsAccount }
+}

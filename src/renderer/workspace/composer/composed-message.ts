@@ -1,0 +1,17 @@
+import type { ArtifactRef, MessagePart } from '../../../shared/message-parts.ts'
+
+/** A message as it stands in the composer. */
+export interface ComposedMessage {
+  text: string
+  attachments: readonly ArtifactRef[]
+}
+
+export function partsOf({ text, attachments }: ComposedMessage): MessagePart[] {
+  const files = attachments.map((artifact): MessagePart => ({ v: 1, type: 'artifact', artifact }))
+  return text ? [{ v: 1, type: 'text', text }, ...files] : files
+}
+
+export const composedFrom = (parts: readonly MessagePart[]): ComposedMessage => ({
+  text: parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n'),
+  attachments: parts.flatMap(part => (part.type === 'artifact' ? [part.artifact] : [])),
+})

@@ -1,0 +1,41 @@
+import { Terminal } from 'lucide-react'
+import { memo } from 'react'
+import type { CommandExecutionItem, ItemStatus } from '../../../shared/thread-items.ts'
+import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { ResultDisclosure } from './result-disclosure.tsx'
+import { StatusMark } from './status-mark.tsx'
+
+const VERBS: Record<ItemStatus, string> = {
+  pending: 'Running',
+  running: 'Running',
+  failed: 'Failed',
+  interrupted: 'Stopped',
+  completed: 'Ran',
+}
+
+export const CommandCard = memo(function CommandCard({ item }: { item: CommandExecutionItem }) {
+  const { command, status, exitCode, stdoutTail, stderrTail, resultSummary } = item
+  const output = [stdoutTail, stderrTail].filter(Boolean).join('\n')
+  const running = status === 'running' || status === 'pending'
+  const summary = (
+    <>
+      <span className="font-medium">{VERBS[status]}</span>
+      <code title={command} className="flex-1 truncate text-muted-foreground text-xs">
+        {command}
+      </code>
+      <StatusMark status={status} exitCode={exitCode} />
+    </>
+  )
+  return (
+    <ResultDisclosure icon={Terminal} summary={summary}>
+      {output && (
+        <ScrollBox className="max-h-52 bg-muted px-3 py-2">
+          <pre className="wrap-anywhere select-text whitespace-pre-wrap text-xs leading-5">{output}</pre>
+        </ScrollBox>
+      )}
+      <p className="wrap-anywhere select-text p-3 text-muted-foreground text-xs">
+        {resultSummary || (running ? 'Still running…' : 'Nothing was reported back.')}
+      </p>
+    </ResultDisclosure>
+  )
+})

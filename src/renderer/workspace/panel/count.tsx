@@ -1,0 +1,3 @@
+export function Count({ value }: { value: number }) {
+  return <span className="font-mono font-normal text-muted-foreground text-xs tabular-nums">{value}</span>
+}

@@ -1,0 +1,69 @@
+import { useMutation } from '@tanstack/react-query'
+import { FileCode, Undo2 } from 'lucide-react'
+import { memo } from 'react'
+import type { FileChangeItem } from '../../../shared/thread-items.ts'
+import { LineCounts } from '../../conversation/activity/line-counts.tsx'
+import { basename } from '../../conversation/markdown/file-names.ts'
+import { Button } from '../../foundation/kit/controls/button.tsx'
+import { toast } from '../../foundation/kit/feedback/toaster.tsx'
+import { mutatePath } from '../../foundation/link/index.ts'
+import { PatchTable } from './patch-table.tsx'
+import { ResultDisclosure } from './result-disclosure.tsx'
+import { StatusMark } from './status-mark.tsx'
+
+export const FileChangeCard = memo(function FileChangeCard(props: {
+  item: FileChangeItem
+  threadId: string
+}) {
+  const { paths, diffStat, patchPreview, status, changeSetId, undoStatus, resultSummary } = props.item
+  const summary = (
+    <>
+      <span title={paths.join('\n')} className="flex-1 truncate font-medium">
+        {paths.map(basename).join(', ')}
+      </span>
+      <LineCounts {...diffStat} />
+    </>
+  )
+  return (
+    <ResultDisclosure icon={FileCode} summary={summary}>
+      {patchPreview ? (
+        <PatchTable patch={patchPreview} />
+      ) : (
+        <p className="px-3 py-1 text-muted-foreground text-xs">Working out what changed…</p>
+      )}
+      <div className="flex min-h-10 items-center gap-2 py-2 pr-2 pl-3">
+        <StatusMark status={status} />
+        <p className="wrap-anywhere flex-1 select-text text-muted-foreground text-xs">
+          {undoStatus === 'undone' ? 'Change undone' : resultSummary || 'File edited'}
+        </p>
+        {changeSetId && undoStatus === 'available' && status === 'completed' && (
+          <UndoButton threadId={props.threadId} changeSetId={changeSetId} />
+        )}
+      </div>
+    </ResultDisclosure>
+  )
+})
+
+const reportFailure = (description: string) =>
+  toast.error('That change could not be undone.', { description })
+
+/** A success needs no word here: the edit's item arrives anew and says that it is undone. */
+function UndoButton(change: { threadId: string; changeSetId: string }) {
+  const undo = useMutation({
+    mutationFn: () => mutatePath('threads.undoChange', change),
+    onSuccess: ({ ok, message }) => ok || reportFailure(message),
+    onError: ({ message }) => reportFailure(message),
+  })
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      aria-label="Undo change"
+      disabled={undo.isPending}
+      onClick={() => undo.mutate()}
+    >
+      <Undo2 />
+      Undo
+    </Button>
+  )
+}

@@ -1,0 +1,78 @@
+import { ArrowDown } from 'lucide-react'
+import { QueuedFollowUps } from '../../conversation/message/queued-follow-ups.tsx'
+import { SelectionActions } from '../../conversation/message/selection-actions.tsx'
+import { COPY } from '../../foundation/copy/index.ts'
+import { Button } from '../../foundation/kit/controls/button.tsx'
+import { AttachmentDropSurface } from '../composer/attachment-drop-surface.tsx'
+import { Composer } from '../composer/composer.tsx'
+import { ChatNotices } from './chat-notices.tsx'
+import { composerPlaceholder, isRunning } from './task-state.ts'
+import { Transcript, type TranscriptProps } from './transcript.tsx'
+import { useChat } from './use-chat.ts'
+import { usePinnedScroll } from './use-pinned-scroll.ts'
+
+/** The transcript, and under it all that the person writes and answers with. */
+export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconnecting: boolean }) {
+  const { conversation, stream, mission } = task
+  const scroll = usePinnedScroll()
+  const chat = useChat(conversation.id, stream, scroll.followSentMessage)
+  const { actions } = chat
+  const threadId = conversation.threadId ?? undefined
+  const running = isRunning(stream.snapshot.status)
+
+  return (
+    <AttachmentDropSurface
+      conversationId={conversation.id}
+      disabled={chat.pending || chat.picking}
+      onImported={actions.addAttachments}
+      onError={actions.showFailure}
+    >
+      <Transcript {...task} actions={actions} scroll={scroll} />
+      <SelectionActions disabled={running} onAsk={actions.ask} />
+      <div className="relative mx-auto w-full max-w-3xl pb-4">
+        {scroll.awayFromEnd && (
+          <Button
+            variant="outline"
+            size="icon"
+            shape="pill"
+            aria-label={COPY.conversation.scrollToLatest}
+            className="absolute inset-x-0 -top-11 mx-auto bg-popover shadow-md hover:bg-card dark:hover:bg-card"
+            onClick={scroll.scrollToEnd}
+          >
+            <ArrowDown />
+          </Button>
+        )}
+        <ChatNotices
+          threadId={threadId}
+          reconnecting={reconnecting}
+          actions={actions}
+          error={chat.error}
+          needsAccount={chat.needsAccount}
+          editing={chat.editing}
+        />
+        <div className="flex flex-col gap-3 px-6">
+          <QueuedFollowUps threadId={threadId} />
+          <Composer
+            // A new composer takes the focus, as it should when an edit begins or ends.
+            key={String(chat.editing)}
+            draftKey={chat.draftKey}
+            minRows={1}
+            placeholder={composerPlaceholder(stream.snapshot, mission)}
+            attachments={chat.attachments}
+            attachmentPending={chat.picking}
+            onAttach={actions.pickAttachments}
+            onRemoveAttachment={actions.removeAttachment}
+            webEnabled={conversation.webEnabled}
+            modelTier={conversation.modelTier}
+            modelEffort={conversation.effort}
+            pending={chat.pending}
+            onSubmit={actions.submit}
+            running={running}
+            interrupting={stream.snapshot.status === 'interrupting'}
+            onInterrupt={actions.stop}
+          />
+        </div>
+      </div>
+    </AttachmentDropSurface>
+  )
+}

@@ -1,0 +1,57 @@
+import { Pencil } from 'lucide-react'
+import { memo } from 'react'
+import { TaskApproval } from '../../conversation/approval/task-approval.tsx'
+import { COPY } from '../../foundation/copy/index.ts'
+import { Button } from '../../foundation/kit/controls/button.tsx'
+import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
+import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
+import { ModelAccessPrompt } from '../composer/model-access-prompt.tsx'
+import type { Chat } from './use-chat.ts'
+
+interface ChatNoticesProps extends Pick<Chat, 'actions' | 'error' | 'needsAccount' | 'editing'> {
+  threadId: string | undefined
+  reconnecting: boolean
+}
+
+/** What the person has to see before they write on. It scrolls by itself, padded so that it cuts no card's shadow. */
+export const ChatNotices = memo(function ChatNotices(props: ChatNoticesProps) {
+  const { threadId, reconnecting, actions, error, needsAccount, editing } = props
+  return (
+    <div className="-mb-3 flex max-h-[45vh] flex-col gap-3 overflow-y-auto px-6 pt-1 pb-6 *:shrink-0 empty:hidden">
+      <ModelAccessPrompt refused={needsAccount} />
+      <TaskApproval threadId={threadId} />
+      {reconnecting && (
+        <p role="status" className="flex items-center gap-2 px-4 text-muted-foreground text-ui">
+          <Spinner className="size-3.5" />
+          {COPY.conversation.reconnecting}
+        </p>
+      )}
+      {error !== undefined && (
+        <ErrorBanner
+          title={COPY.conversation.sendErrorTitle}
+          detail={error}
+          action={
+            <Button
+              variant="ghost"
+              size="xs"
+              shape="pill"
+              className="-ml-2"
+              onClick={() => actions.showFailure()}
+            >
+              Dismiss
+            </Button>
+          }
+        />
+      )}
+      {editing && (
+        <p className="flex items-center gap-2 pr-2 pl-4 text-muted-foreground text-ui">
+          <Pencil className="size-3.5" />
+          <span className="flex-1">{COPY.conversation.editingNotice}</span>
+          <Button variant="link" size="xs" className="text-ui" onClick={actions.cancelEdit}>
+            {COPY.conversation.editingCancel}
+          </Button>
+        </p>
+      )}
+    </div>
+  )
+})

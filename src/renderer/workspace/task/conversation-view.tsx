@@ -1,0 +1,81 @@
+import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
+import type { MissionSnapshot } from '../../../shared/missions.ts'
+import type { ConversationSummary } from '../../../shared/tasks.ts'
+import { makeConversationSource } from '../../conversation/stream/conversation-source.ts'
+import { useThreadStream } from '../../conversation/stream/use-thread-stream.ts'
+import { isOutput, type PanelTab } from '../panel/task-output.ts'
+import { useStableActions } from '../use-stable-actions.ts'
+import { BrowserSplit } from './browser-split.tsx'
+import { ChatColumn } from './chat-column.tsx'
+import type { PaneMode } from './use-panel-layout.ts'
+
+const WorkspacePanel = lazy(async () => ({
+  default: (await import('../panel/workspace-panel.tsx')).WorkspacePanel,
+}))
+
+interface ConversationViewProps {
+  conversation: ConversationSummary
+  paneMode: PaneMode
+  panelTab: PanelTab
+  onPanelTabChange: (tab: PanelTab) => void
+  onPanelOpen: (tab: PanelTab) => void
+  onOutputAvailabilityChange: (available: boolean) => void
+  onMissionChange: (mission: MissionSnapshot | null) => void
+}
+
+/** One task, live: it follows the task's events for the chat and the panel beside it. Give it the task's id as key. */
+export function ConversationView(props: ConversationViewProps) {
+  const { conversation, panelTab, onOutputAvailabilityChange, onMissionChange } = props
+  const conversationId = conversation.id
+  const [reconnecting, setReconnecting] = useState(false)
+  const source = useMemo(() => makeConversationSource(conversationId, setReconnecting), [conversationId])
+  const stream = useThreadStream(source, conversationId)
+  const [selectedArtifactId, setSelectedArtifactId] = useState<string>()
+
+  const { items } = stream.snapshot
+  const hasOutput = items.some(isOutput)
+  const mission = stream.snapshot.mission ?? conversation.mission
+  useEffect(() => onOutputAvailabilityChange(hasOutput), [onOutputAvailabilityChange, hasOutput])
+  useEffect(() => onMissionChange(mission), [onMissionChange, mission])
+
+  const { openResults, openArtifact } = useStableActions({
+    openResults: () => props.onPanelOpen('artifacts'),
+    openArtifact(artifactId: string) {
+      setSelectedArtifactId(artifactId)
+      props.onPanelOpen('artifacts')
+    },
+  })
+
+  const wantsPanel = props.paneMode === 'split' && (panelTab === 'browser' || hasOutput)
+  const panel = wantsPanel && conversation.threadId && (
+    <Suspense>
+      <WorkspacePanel
+        items={items}
+        threadId={conversation.threadId}
+        conversationId={conversationId}
+        cwd={conversation.workspacePath ?? undefined}
+        activeTab={panelTab}
+        selectedArtifactId={selectedArtifactId}
+        onActiveTabChange={props.onPanelTabChange}
+        onSelectedArtifactChange={setSelectedArtifactId}
+      />
+    </Suspense>
+  )
+
+  return (
+    <BrowserSplit
+      separatorLabel={panelTab === 'browser' ? 'Resize browser and chat' : 'Resize task panel and chat'}
+      panel={panel}
+      chat={
+        <ChatColumn
+          conversation={conversation}
+          stream={stream}
+          mission={mission}
+          reconnecting={reconnecting}
+          onOpenArtifact={openArtifact}
+          onOpenResults={hasOutput ? openResults : undefined}
+        />
+      }
+    />
+  )
+}

@@ -1,0 +1,29 @@
+import { isMissionTerminal, type MissionSnapshot } from '../../../shared/missions.ts'
+import type { DisplayTurn, ThreadStatus } from '../../../shared/threads.ts'
+import { isMissionFinished } from '../../conversation/mission/mission-text.ts'
+import { deriveReceiptFacts, hasReceiptToShow } from '../../conversation/mission/receipt.ts'
+import type { ThreadStreamSnapshot } from '../../conversation/stream/thread-stream-store.ts'
+import type { TurnBucket } from '../../conversation/stream/turn-buckets.ts'
+import { COPY } from '../../foundation/copy/index.ts'
+
+export const isRunning = (status: ThreadStatus): boolean => status === 'running' || status === 'interrupting'
+
+export const workedMs = (turns: readonly DisplayTurn[]): number =>
+  turns.reduce((sum, { startedAt, completedAt = startedAt }) => sum + completedAt - startedAt, 0)
+
+/** Whether the task ends in a receipt. */
+export function isDelivered(last: TurnBucket | undefined, mission: MissionSnapshot | null): boolean {
+  if (!last || (last.turn?.status !== 'completed' && !isMissionFinished(mission))) return false
+  return hasReceiptToShow(deriveReceiptFacts(last.items, last.turn), mission)
+}
+
+export function composerPlaceholder(
+  { status, turns }: ThreadStreamSnapshot,
+  mission: MissionSnapshot | null,
+) {
+  if (mission && !isMissionTerminal(mission.state)) return COPY.mission.guidance
+  if (isRunning(status)) return COPY.conversation.composerPlaceholderStreaming
+  return turns.length === 0
+    ? COPY.conversation.composerPlaceholderNew
+    : COPY.conversation.composerPlaceholderExisting
+}

@@ -1,0 +1,133 @@
+import { useMemo } from 'react'
+import { useNavigate } from 'react-router'
+import type { MissionSnapshot } from '../../../shared/missions.ts'
+import type { ConversationSummary } from '../../../shared/tasks.ts'
+import { UserMessage } from '../../conversation/message/user-message.tsx'
+import type { OptimisticUserMessage } from '../../conversation/stream/thread-stream-store.ts'
+import { bucketByTurn } from '../../conversation/stream/turn-buckets.ts'
+import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
+import { Turn } from '../../conversation/turn/turn.tsx'
+import { TurnFrame } from '../../conversation/turn/turn-frame.tsx'
+import { Button } from '../../foundation/kit/controls/button.tsx'
+import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
+import { useStableActions } from '../use-stable-actions.ts'
+import { isDelivered, isRunning, workedMs } from './task-state.ts'
+import type { Chat } from './use-chat.ts'
+import { useNewestFirst } from './use-newest-first.ts'
+import type { PinnedScroll } from './use-pinned-scroll.ts'
+
+export interface TranscriptProps {
+  conversation: ConversationSummary
+  stream: ThreadStream
+  mission: MissionSnapshot | null
+  /** These two must keep their identity, or every turn redraws with every streamed word. */
+  onOpenArtifact: (artifactId: string) => void
+  onOpenResults: (() => void) | undefined
+}
+
+export function Transcript(props: TranscriptProps & { actions: Chat['actions']; scroll: PinnedScroll }) {
+  const { conversation, stream, mission, actions, scroll } = props
+  const { snapshot } = stream
+  const navigate = useNavigate()
+  const { openSettings } = useStableActions({ openSettings: () => navigate('/customize/connections') })
+  const buckets = useMemo(() => bucketByTurn(snapshot), [snapshot])
+  const firstDrawn = useNewestFirst(buckets.length)
+  const cwd = conversation.workspacePath ?? undefined
+  const last = buckets.at(-1)
+
+  const ofLastTurn = {
+    isLastTurn: true,
+    conversationTitle: conversation.title,
+    mission,
+    costMicroUsd: snapshot.costMicroUsd,
+    threadWorkedMs: workedMs(snapshot.turns),
+    onContinue: actions.resume,
+    onRetry: actions.retry,
+    onEditUserMessage: isRunning(snapshot.status) ? undefined : actions.beginEdit,
+    onFollowUp: actions.ask,
+    onOpenResults: props.onOpenResults,
+  }
+
+  return (
+    <ScrollBox
+      ref={scroll.region}
+      role="region"
+      aria-label="Conversation transcript"
+      className="relative min-h-0 flex-1 overflow-x-hidden rounded-lg"
+    >
+      <div
+        ref={scroll.content}
+        // A short finished task sits at the bottom, where its receipt is next to the composer.
+        data-delivered={isDelivered(last, mission)}
+        className="mx-auto flex min-h-full max-w-3xl flex-col gap-8 pt-4 pb-6 data-[delivered=true]:justify-end"
+      >
+        {snapshot.version === 0 && <Preparing />}
+        {buckets.map(
+          (bucket, index) =>
+            index >= firstDrawn && (
+              <Turn
+                key={bucket.turnId}
+                {...bucket}
+                conversationId={conversation.id}
+                cwd={cwd}
+                priorCheckpoint={buckets[index - 1]?.items.findLast(
+                  item => item.type === 'missionCheckpoint',
+                )}
+                onOpenArtifact={props.onOpenArtifact}
+                onOpenSettings={openSettings}
+                {...(bucket === last && ofLastTurn)}
+              />
+            ),
+        )}
+        {snapshot.optimistic.map(message => (
+          <ProvisionalMessage
+            key={message.clientMessageId}
+            message={message}
+            cwd={cwd}
+            onDismiss={stream.dropOptimistic}
+          />
+        ))}
+      </div>
+    </ScrollBox>
+  )
+}
+
+/** Fades in late, so that a task that loads quickly shows nothing. */
+function Preparing() {
+  return (
+    <p className="m-auto flex items-center gap-2 text-muted-foreground text-ui starting:opacity-0 transition-opacity delay-300 duration-200">
+      <Spinner className="size-3.5" />
+      Preparing the thread…
+    </p>
+  )
+}
+
+function ProvisionalMessage(props: {
+  message: OptimisticUserMessage
+  cwd: string | undefined
+  onDismiss: (clientMessageId: string) => void
+}) {
+  const { clientMessageId, parts, failed } = props.message
+  return (
+    <TurnFrame>
+      <UserMessage
+        id={`optimistic:${clientMessageId}`}
+        parts={parts}
+        cwd={props.cwd}
+        pending={!failed}
+        failed={failed}
+      />
+      {failed && (
+        <Button
+          variant="ghost"
+          size="xs"
+          className="mt-1 ml-auto flex text-muted-foreground"
+          onClick={() => props.onDismiss(clientMessageId)}
+        >
+          Dismiss
+        </Button>
+      )}
+    </TurnFrame>
+  )
+}

@@ -1,0 +1,71 @@
+import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
+import { storageKeyFor, writeString } from '../../foundation/storage/index.ts'
+import { composedFrom, partsOf } from '../composer/composed-message.ts'
+import { readDraft } from '../composer/draft.ts'
+import { useAttachments } from '../composer/use-attachments.ts'
+import { useStableActions } from '../use-stable-actions.ts'
+import { lastUserMessages, retryParts } from './last-turn.ts'
+import type { TaskHandoff } from './task-handoff.ts'
+import { useEdit } from './use-edit.ts'
+import { useFirstMessage } from './use-first-message.ts'
+import { useSend } from './use-send.ts'
+
+/** Every way in which the person writes to a task. Each send clears only what it used, so nothing written is lost. */
+export function useChat(conversationId: string, stream: ThreadStream, onBubble: () => void) {
+  const draftKey = storageKeyFor.composerDraftConversation(conversationId)
+  const sender = useSend(conversationId, stream, onBubble)
+  const attachments = useAttachments(conversationId, sender.showFailure)
+  const lastMessages = lastUserMessages(stream.snapshot)
+  const [lastMessage] = lastMessages
+  const edit = useEdit(draftKey, attachments, lastMessage)
+
+  async function sendWithAttachments(text: string, replaceFromTurnId?: string): Promise<boolean> {
+    const sent = await sender.send(partsOf({ text, attachments: attachments.list }), replaceFromTurnId)
+    if (sent) attachments.remove(...attachments.list.map(({ id }) => id))
+    return sent
+  }
+
+  const actions = useStableActions({
+    async submit({ text }: { text: string }): Promise<boolean> {
+      const sent = await sendWithAttachments(text, edit.turnId)
+      if (sent && edit.turnId) edit.close()
+      return sent
+    },
+    /** For a suggestion or an instruction about selected text; the draft stays. */
+    ask: (text: string) => void sendWithAttachments(text),
+    retry: () => void sender.send(retryParts(lastMessages), lastMessage?.turnId),
+    resume: () => void sender.send(lastMessage?.parts ?? []),
+    stop: sender.stop,
+    beginEdit: edit.begin,
+    cancelEdit: edit.cancel,
+    pickAttachments: attachments.pick,
+    addAttachments: attachments.add,
+    removeAttachment: (artifactId: string) => attachments.remove(artifactId),
+    showFailure: sender.showFailure,
+    /** The home screen has let go of a first message, so one that is refused goes into the composer, if that is free. */
+    takeBack({ parts }: TaskHandoff): void {
+      if (readDraft(draftKey).trim() || attachments.list.length > 0) return
+      const message = composedFrom(parts)
+      writeString(draftKey, message.text)
+      attachments.replace(message.attachments)
+    },
+  })
+
+  useFirstMessage(async handoff => {
+    sender.showBubble(handoff)
+    if (handoff.send && !(await sender.deliver(handoff))) actions.takeBack(handoff)
+  })
+
+  return {
+    actions,
+    draftKey,
+    attachments: attachments.list,
+    picking: attachments.picking,
+    pending: sender.pending,
+    error: sender.error,
+    needsAccount: sender.needsAccount,
+    editing: edit.turnId !== undefined,
+  }
+}
+
+export type Chat = ReturnType<typeof useChat>

@@ -1,0 +1,40 @@
+import { useState } from 'react'
+import type { UserMessageItem } from '../../../shared/thread-items.ts'
+import { writeString } from '../../foundation/storage/index.ts'
+import { type ComposedMessage, composedFrom } from '../composer/composed-message.ts'
+import { readDraft } from '../composer/draft.ts'
+import type { Attachments } from '../composer/use-attachments.ts'
+
+/** "Edit & retry": the last message takes the composer's place, and what stood there is kept for a cancel. */
+export function useEdit(
+  draftKey: string,
+  attachments: Attachments,
+  lastMessage: UserMessageItem | undefined,
+) {
+  const [record, setRecord] = useState<{ turnId: string; previous: ComposedMessage }>()
+  // Only the latest turn can be replaced, so an edit ends when another turn begins.
+  const edit = record?.turnId === lastMessage?.turnId ? record : undefined
+
+  function compose(message: ComposedMessage): void {
+    writeString(draftKey, message.text)
+    attachments.replace(message.attachments)
+  }
+
+  return {
+    /** The turn whose message is being edited. */
+    turnId: edit?.turnId,
+    begin(): void {
+      if (edit || !lastMessage) return
+      const message = composedFrom(lastMessage.parts)
+      if (!message.text && message.attachments.length === 0) return
+      const previous = { text: readDraft(draftKey), attachments: attachments.list }
+      setRecord({ turnId: lastMessage.turnId, previous })
+      compose(message)
+    },
+    cancel(): void {
+      if (edit) compose(edit.previous)
+      setRecord(undefined)
+    },
+    close: () => setRecord(undefined),
+  }
+}

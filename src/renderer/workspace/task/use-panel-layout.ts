@@ -1,0 +1,56 @@
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { ALSO_IN_FIELDS, useShortcut } from '../../foundation/shortcuts/index.ts'
+import { storageKeyFor, usePersistedState } from '../../foundation/storage/index.ts'
+import { useBrowserState } from '../browser/use-browser-state.ts'
+import type { PanelTab } from '../panel/task-output.ts'
+
+export type PaneMode = 'split' | 'primary'
+
+export const TOGGLE_PANEL_CHORD = 'cmd+j'
+
+const wideEnough = matchMedia('(min-width: 1080px)')
+
+function onWidthCrossing(listener: () => void): () => void {
+  wideEnough.addEventListener('change', listener)
+  return () => wideEnough.removeEventListener('change', listener)
+}
+
+const useSplitFits = (): boolean => useSyncExternalStore(onWidthCrossing, () => wideEnough.matches)
+
+/** Whether the task panel stands beside the chat, which each task remembers, and on which tab. */
+export function usePanelLayout(conversationId: string, threadId: string | undefined, hasOutput: boolean) {
+  const [storedMode, setMode] = usePersistedState<PaneMode>(
+    storageKeyFor.conversationPaneMode(conversationId),
+    'split',
+  )
+  const [tab, setTab] = useState<PanelTab>('artifacts')
+  const fits = useSplitFits()
+  const mode: PaneMode = fits && storedMode !== 'primary' ? 'split' : 'primary'
+  const canToggle = fits && (hasOutput || tab === 'browser')
+  const browserVisible = mode === 'split' && tab === 'browser'
+
+  function open(onTab: PanelTab): void {
+    setTab(onTab)
+    setMode('split')
+  }
+
+  function toggle(): void {
+    if (canToggle) setMode(mode === 'split' ? 'primary' : 'split')
+  }
+  useShortcut(TOGGLE_PANEL_CHORD, toggle, ALSO_IN_FIELDS)
+
+  // A task that has a browser opens on it, once: a panel that the person then closes stays closed.
+  const hasBrowser = Boolean(useBrowserState(threadId).data)
+  const browserOpenedFor = useRef<string>(undefined)
+  const openBrowser = useEffectEvent(() => open('browser'))
+  useEffect(() => {
+    if (!hasBrowser || !fits || browserOpenedFor.current === threadId) return
+    browserOpenedFor.current = threadId
+    openBrowser()
+  }, [hasBrowser, fits, threadId])
+
+  const toggleBrowser = () => (browserVisible ? setMode('primary') : open('browser'))
+  return { mode, tab, fits, canToggle, browserVisible, setTab, open, toggle, toggleBrowser }
+}
+
+export type PanelLayout = ReturnType<typeof usePanelLayout>

@@ -1,0 +1,75 @@
+import { useRef, useState } from 'react'
+import { errMessage } from '../../../shared/err-message.ts'
+import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
+import { useProviderKeyStatus } from '../../foundation/account/index.ts'
+import { mutatePath } from '../../foundation/link/index.ts'
+
+interface OutgoingMessage {
+  clientMessageId: string
+  parts: MessagePart[]
+  /** The turn that is discarded for this message. */
+  replaceFromTurnId?: string
+}
+
+/** The other kinds of part are made by the main process, which does not take them back. */
+const isSendable = (part: MessagePart) =>
+  part.type === 'text' || part.type === 'artifact' || part.type === 'ref'
+
+/** The calls that send to a task and stop it, and the one failure that the footer shows of them. */
+export function useSend(conversationId: string, stream: ThreadStream, onBubble: () => void) {
+  const { providerReady } = useProviderKeyStatus()
+  const [pending, setPending] = useState(false)
+  const [error, setError] = useState<string>()
+  const [needsAccount, setNeedsAccount] = useState(false)
+  // `pending` changes only with the next render, too late to refuse a second press in the same moment.
+  const inFlight = useRef(false)
+
+  const showFailure = (failure?: unknown) => setError(failure === undefined ? undefined : errMessage(failure))
+
+  function showBubble({ clientMessageId, parts }: OutgoingMessage): void {
+    stream.pushOptimistic(clientMessageId, parts)
+    onBubble()
+  }
+
+  async function deliver({ clientMessageId, parts, replaceFromTurnId }: OutgoingMessage): Promise<boolean> {
+    try {
+      await mutatePath('threads.send', {
+        conversationId,
+        clientMessageId,
+        parts: parts.filter(isSendable),
+        replaceFromTurnId,
+      })
+      return true
+    } catch (failure) {
+      stream.markOptimisticFailed(clientMessageId)
+      showFailure(failure)
+      return false
+    }
+  }
+
+  /** One message at a time. Answers whether it was sent. */
+  async function send(parts: MessagePart[], replaceFromTurnId?: string): Promise<boolean> {
+    if (inFlight.current || parts.length === 0) return false
+    if (!providerReady) {
+      setNeedsAccount(true)
+      return false
+    }
+    const message = { clientMessageId: crypto.randomUUID(), parts, replaceFromTurnId }
+    if (!replaceFromTurnId) showBubble(message)
+    inFlight.current = true
+    setPending(true)
+    setError(undefined)
+    const sent = await deliver(message)
+    inFlight.current = false
+    setPending(false)
+    return sent
+  }
+
+  function stop(): void {
+    setError(undefined)
+    mutatePath('threads.interrupt', { conversationId }).catch(showFailure)
+  }
+
+  return { pending, error, needsAccount, showFailure, showBubble, deliver, send, stop }
+}

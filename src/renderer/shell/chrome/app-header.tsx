@@ -35,7 +35,7 @@ export function AppHeader({ leading, children, actions, className }: AppHeaderPr
         desktop && 'window-drag',
         className,
       )}
-      style={underToggle ? { paddingLeft: pastToggle + SIDEBAR_TOGGLE_GUTTER } : undefined}
+      style={underToggle ? { paddingLeft: pastToggle } : undefined}
     >
       {!desktop && <SidebarTrigger className="text-muted-foreground" />}
       {leading && <div className="window-no-drag flex shrink-0 items-center gap-px">{leading}</div>}

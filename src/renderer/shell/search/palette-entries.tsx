@@ -71,7 +71,7 @@ function EntryGroup({
 }) {
   if (entries.length === 0) return null
   return (
-    <CommandGroup heading={heading} value={heading}>
+    <CommandGroup heading={heading} value={heading} className="not-first:pt-1.5">
       {entries.map(({ label, id = label, icon: Icon, detail, keys, run }) => (
         <CommandItem
           key={id}

@@ -33,7 +33,7 @@ export function TaskRow({ row, active, now }: { row: SidebarTaskRow; active: boo
         type="button"
         aria-label={parentName ? `Open ${name}, a specialist of ${parentName}` : `Open ${name}`}
         aria-current={active ? 'page' : undefined}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 pr-1 text-left outline-none after:absolute after:inset-0 after:rounded-md after:outline-ring/40 focus-visible:after:outline-3"
+        className="flex h-full min-w-0 flex-1 items-center gap-2 text-left outline-none after:absolute after:inset-0 after:rounded-md after:outline-ring/40 focus-visible:after:outline-3"
         onClick={() => navigate(taskPath(id))}
       >
         {parentName && <span className="absolute inset-y-0 -left-px w-px bg-border" />}
@@ -60,7 +60,7 @@ function TaskStatusIcon({ status }: { status: RowStatus }) {
 function StatusCell({ row: { status, lastActivityAt }, now }: { row: SidebarTaskRow; now: number }) {
   const alert = (status === 'blocked' || status === 'error') && ALERTS[status]
   return (
-    <span className="flex min-w-6 shrink-0 justify-center text-2xs text-muted-foreground tabular-nums">
+    <span className="ml-0.5 flex min-w-6 shrink-0 justify-center text-2xs text-muted-foreground tabular-nums">
       {alert && (
         <span
           role="status"

@@ -38,7 +38,7 @@ export function TaskActionsMenu({ task, className, onArchived }: TaskActionsMenu
       >
         <Ellipsis />
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" className="w-52">
+      <DropdownMenuContent align="end" className="w-48">
         <DropdownMenuItem onClick={() => openDialog('rename', task)}>
           <Pencil /> Rename
         </DropdownMenuItem>

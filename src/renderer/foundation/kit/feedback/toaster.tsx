@@ -18,6 +18,11 @@ const TOAST_LOOK = {
     content: 'wrap-anywhere min-w-0 flex-1',
     title: 'font-medium',
     description: 'line-clamp-6 select-text text-muted-foreground',
+    closeButton: buttonVariants({
+      variant: 'ghost',
+      size: 'icon-xs',
+      className: 'order-last -my-0.5 -mr-1.5 text-muted-foreground',
+    }),
     actionButton: buttonVariants({ size: 'xs', shape: 'pill', className: '-my-0.5 px-2.5' }),
   },
 }

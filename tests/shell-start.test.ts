@@ -1,0 +1,37 @@
+import { cpSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { goTo, routeOf, untilReady } from './harness/interface.ts'
+import { startOrvo } from './harness/orvo.ts'
+import { startReadyOrvo } from './harness/ready-orvo.ts'
+import { flawsOf } from './harness/screen-checks.ts'
+
+test('before the first run is over, every address leads to it', async () => {
+  const { page, end } = await startOrvo()
+  onTestFinished(end)
+  await expect.poll(() => routeOf(page)).toBe('/onboarding')
+  await goTo(page, '/files')
+  await expect.poll(() => routeOf(page)).toBe('/onboarding')
+})
+
+test('a link opens its screen though storage is empty, and Retry mends a daemon that did not start', async () => {
+  const program = mkdtempSync(join(tmpdir(), 'orvo-program-'))
+  onTestFinished(() => rmSync(program, { recursive: true, force: true }))
+  for (const name of ['package.json', 'dist']) cpSync(name, join(program, name), { recursive: true })
+  symlinkSync(resolve('node_modules'), join(program, 'node_modules'))
+  const daemon = 'dist/agentd/index.js'
+  writeFileSync(join(program, daemon), 'process.exit(1)')
+
+  const { page, end } = await startReadyOrvo({ program, fixture: 'reply', args: ['orvo://nowhere'] })
+  onTestFinished(end)
+  await page.getByRole('heading', { name: 'Nothing lives here' }).waitFor()
+
+  const banner = page.getByRole('alert').filter({ hasText: 'Orvo isn’t running.' })
+  await banner.waitFor()
+  expect(await flawsOf(page)).toEqual([])
+  cpSync(daemon, join(program, daemon))
+  await banner.getByRole('button', { name: 'Retry' }).click()
+  await untilReady(page)
+  await banner.waitFor({ state: 'detached' })
+})

@@ -181,20 +181,24 @@ test('a daemon killed in the middle of a turn comes back with all that was said'
   })
   const begins = new Promise(resolve => host.client.on('item/fileChange/patchUpdated', resolve))
   host.model([say('I change it.'), edit('note.txt')])
-  const { id } = await host.startTurn(threadId, 'Work.')
+  const turn = await host.startTurn(threadId, 'Work.')
   await begins
+  await host.steer(turn, 'Hurry.')
   await host.restart()
   const { thread } = await host.client.request('thread/resume', { threadId })
   expect(thread.status).toBe('error')
   const { turns } = await host.client.request('thread/turns/list', { threadId })
-  expect(turns).toMatchObject([{ id, status: 'failed', error: expect.stringContaining('Send again') }])
+  expect(turns).toMatchObject([
+    { id: turn.id, status: 'failed', error: expect.stringContaining('Send again') },
+  ])
 
   host.model([say('Where was I?')])
   expect(await host.run(threadId, 'Go on.')).toMatchObject({ status: 'completed' })
   expect(host.history()).toEqual([
     ['user', 'Work.'],
     ['assistant', 'I change it.', 'apply_patch'],
-    ['user', UNFINISHED, 'Go on.'],
+    ['user', UNFINISHED, 'Hurry.'],
+    ['user', 'Go on.'],
   ])
 })
 

@@ -24,6 +24,8 @@ export interface ProviderMessage {
   content: ProviderBlock[]
   /** On assistant messages: why the step ended. */
   stopReason?: string | null
+  /** On what the person wrote: the turn that it began or steered. */
+  inputOf?: string
 }
 
 /** All the daemon knows of a thread. Thread and turn records are replaced, never changed in place. */

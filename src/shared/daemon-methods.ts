@@ -39,14 +39,23 @@ export interface DynamicToolResult {
 
 type Thread = { threadId: string }
 
+export interface NewThread {
+  conversationId: string
+  cwd: string
+  attended: boolean
+  executionConfig: ExecutionConfig
+}
+
 /** Requests from the main process to the daemon: method, parameters, result. */
 export interface DaemonRequests {
   initialize: [
     { clientInfo: { name: string; version: string }; capabilities: ClientCapabilities },
     InitializeResult,
   ]
-  'thread/start': [
-    { conversationId: string; cwd: string; attended: boolean; executionConfig: ExecutionConfig },
+  'thread/start': [NewThread, { thread: ExecutionThread }]
+  /** Makes a thread anew whose log could not be read, from what the main process still has of it. */
+  'thread/restore': [
+    Thread & NewThread & { turns: TurnRecord[]; items: ThreadItem[] },
     { thread: ExecutionThread },
   ]
   'thread/read': [Thread, { thread: ExecutionThread }]

@@ -39,6 +39,9 @@ export type ExecutionEvent =
   | { kind: 'fileChangePatchUpdated'; itemId: string; patchPreview: string }
   | { kind: 'mission'; conversationId: string; mission: MissionSnapshot }
 
-/** Whether an event adds a piece of text to an item. Unlike every other event it must never be applied twice. */
-export const isDelta = ({ kind }: ExecutionEvent): boolean =>
-  kind === 'agentMessageDelta' || kind === 'reasoningDelta' || kind === 'commandOutputDelta'
+/**
+ * Whether an event must not be applied to a snapshot that already holds it: a piece of text would show twice, and an
+ * item's start would empty the text that has come since. Every other event may be repeated.
+ */
+export const isUnrepeatable = ({ kind }: ExecutionEvent): boolean =>
+  ['itemStarted', 'agentMessageDelta', 'reasoningDelta', 'commandOutputDelta'].includes(kind)

@@ -9,12 +9,7 @@ export function shortenLog(path: string, state: ThreadState, historyBytes: numbe
   const { size } = statSync(path)
   if (size <= LONG_BYTES) return
   const threadId = state.thread.id
-  const timeline = [
-    { recordType: 'thread/config', threadId, config: state.config },
-    { method: 'thread/started', params: { thread: state.thread } },
-    ...[...state.turns.values()].map(turn => ({ method: 'turn/completed', params: { threadId, turn } })),
-    ...[...state.items.values()].map(item => ({ method: 'item/completed', params: { threadId, item } })),
-  ].map(toLine)
+  const timeline = timelineRecords(state).map(toLine)
   const needed = timeline.reduce((sum, line) => sum + line.length, historyBytes)
   // A log that is long because its task is long would otherwise be written anew at every start.
   if (needed > size / 2) return
@@ -22,6 +17,17 @@ export function shortenLog(path: string, state: ThreadState, historyBytes: numbe
     toLine({ recordType: 'provider/message', threadId, message }),
   )
   replaceFileSync(path, Buffer.concat([...timeline, ...history]))
+}
+
+/** The fewest records that replay to a thread with its turns and items. */
+export function timelineRecords(state: ThreadState): object[] {
+  const threadId = state.thread.id
+  return [
+    { recordType: 'thread/config', threadId, config: state.config },
+    { method: 'thread/started', params: { thread: state.thread } },
+    ...[...state.turns.values()].map(turn => ({ method: 'turn/completed', params: { threadId, turn } })),
+    ...[...state.items.values()].map(item => ({ method: 'item/completed', params: { threadId, item } })),
+  ]
 }
 
 const toLine = (entry: object): Buffer => Buffer.from(`${JSON.stringify(entry)}\n`)

@@ -15,7 +15,7 @@ export function readHistory(path: string): ProviderMessage[] {
     for (const line of linesOf(path)) {
       if (!concernsHistory(line)) continue
       const { method, recordType, message } = parseRecord(line.toString())
-      if (method === 'thread/rewound') history = []
+      if (method === 'thread/rewound' || recordType === 'provider/reset') history = []
       else if (recordType === 'provider/drop-last') history.pop()
       else if (isRecord(message)) history.push(message as unknown as ProviderMessage)
     }

@@ -2,14 +2,15 @@ import type { DaemonRequests } from '../../shared/daemon-methods.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import { RpcCallError, RpcError } from '../../shared/rpc.ts'
 import type { ThreadItem } from '../../shared/thread-items.ts'
-import { type ExecutionThread, isWorking, type UndoResult } from '../../shared/threads.ts'
+import { isWorking, type TurnRecord, type UndoResult } from '../../shared/threads.ts'
 import { DYNAMIC_TOOLS } from '../../shared/tool-names.ts'
-import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
-import { limit, record, text, texts } from '../params.ts'
-import { readEffort, readExecutionConfig, readTier } from './execution-config.ts'
+import { limit, list, record, text, texts } from '../params.ts'
+import { appendUnreadInput } from '../turns/provider-history.ts'
+import { readEffort, readTier } from './execution-config.ts'
+import { newThread } from './new-thread.ts'
 import type { RolloutLogs } from './rollout-log.ts'
-import { newThreadState } from './thread-state.ts'
+import { timelineRecords } from './shorten-log.ts'
 import { endOpenItems } from './timeline.ts'
 
 const RESTARTED = 'The execution runtime restarted before this turn finished. Send again to continue.'
@@ -36,6 +37,7 @@ export interface ThreadRequestOptions {
 
 type ThreadMethod =
   | 'thread/start'
+  | 'thread/restore'
   | 'thread/read'
   | 'thread/list'
   | 'thread/items/list'
@@ -59,22 +61,9 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
 
   return {
     'thread/start'(params) {
-      const { conversationId, cwd, attended, executionConfig } = record(params)
-      const config = readExecutionConfig(executionConfig, text(cwd), options.journalDir)
-      const time = now()
-      const thread: ExecutionThread = {
-        id: uuidv7(time),
-        conversationId: text(conversationId),
-        cwd: text(cwd),
-        tier: config.modelTier,
-        effort: config.effort,
-        attended: attended !== false,
-        status: 'idle',
-        createdAt: time,
-        updatedAt: time,
-        usage: EMPTY_USAGE,
-      }
-      threads.set(thread.id, newThreadState(thread, config))
+      const state = newThread(params, uuidv7(), options.journalDir)
+      const { thread, config } = state
+      threads.set(thread.id, state)
       try {
         store.appendInternal(thread.id, { recordType: 'thread/config', threadId: thread.id, config })
         store.publish(thread.id, 'thread/started', { thread })
@@ -85,6 +74,22 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
         throw error
       }
       return { thread }
+    },
+
+    'thread/restore'(params) {
+      const { threadId, turns, items } = record(params)
+      const id = text(threadId)
+      const known = threads.get(id)
+      if (known) return { thread: known.thread }
+      const state = newThread(params, id, options.journalDir)
+      for (const turn of list(turns)) store.putTurn(state, turn as TurnRecord)
+      for (const item of list(items)) store.putItem(state, item as ThreadItem)
+      // Behind what the damaged log holds, which somebody may still want to read. The model's history in there is
+      // set aside: the next turn makes it anew from this timeline.
+      logs.append(id, { recordType: 'provider/reset', threadId: id })
+      for (const entry of timelineRecords(state)) logs.append(id, entry)
+      threads.set(id, state)
+      return { thread: state.thread }
     },
 
     'thread/read': params => ({ thread: find(params).thread }),
@@ -120,6 +125,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
           active.get(threadId)?.turnId !== turn.id,
       )
       for (const turn of cutShort) {
+        appendUnreadInput(insistentStore, state, turn.id)
         const ending = { status: 'interrupted', reason: RESTARTED } as const
         endOpenItems(insistentStore, state, { turnId: turn.id }, ending)
         insistentStore.putTurn(state, { ...turn, status: 'failed', completedAt: now(), error: RESTARTED })

@@ -29,7 +29,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
       }
     }
     const blocks = renderAdditionalContext(context).map(text => ({ type: 'text', text }))
-    appendProviderInput(store, state, [...blocks, ...providerContentFromParts(input)])
+    appendProviderInput(store, state, turn.id, [...blocks, ...providerContentFromParts(input)])
   }
 
   return async function runAgentLoop(run): Promise<TokenUsage> {

@@ -14,7 +14,12 @@ export function appendProviderMessage(
 }
 
 /** Adds the person's words behind whatever state the last turn left the history in. */
-export function appendProviderInput(store: ThreadStore, state: ThreadState, input: ProviderBlock[]): void {
+export function appendProviderInput(
+  store: ThreadStore,
+  state: ThreadState,
+  turnId: string,
+  input: ProviderBlock[],
+): void {
   const { dropLast, content } = reconcileProviderInput(state.providerMessages, input)
   if (dropLast) {
     const threadId = state.thread.id
@@ -22,16 +27,32 @@ export function appendProviderInput(store: ThreadStore, state: ThreadState, inpu
     store.appendInternal(threadId, { recordType: 'provider/drop-last', threadId, reason })
     state.providerMessages.pop()
   }
-  appendProviderMessage(store, state, { role: 'user', content })
+  appendProviderMessage(store, state, { role: 'user', content, inputOf: turnId })
 }
 
 /** Gives the model what the person has added since the turn began. */
-export function appendSteering(store: ThreadStore, state: ThreadState, { steering }: RunningTurn): void {
+export function appendSteering(
+  store: ThreadStore,
+  state: ThreadState,
+  { turnId, steering }: RunningTurn,
+): void {
   for (const parts of steering.splice(0)) {
     const text =
       'The person added this direction while you were working. Treat it as the newest instruction and adjust the current task now.'
-    appendProviderInput(store, state, [{ type: 'text', text }, ...providerContentFromParts(parts)])
+    appendProviderInput(store, state, turnId, [{ type: 'text', text }, ...providerContentFromParts(parts)])
   }
+}
+
+/** Gives the model those messages of a turn that were logged, but not yet in its history, when a daemon died. */
+export function appendUnreadInput(store: ThreadStore, state: ThreadState, turnId: string): void {
+  // An empty history is made anew from the timeline, which holds these messages.
+  if (state.providerMessages.length === 0) return
+  const read = state.providerMessages.filter(({ inputOf }) => inputOf === turnId).length
+  const written = [...state.items.values()].flatMap(item =>
+    item.type === 'userMessage' && item.turnId === turnId ? [item.parts] : [],
+  )
+  for (const parts of written.slice(read))
+    appendProviderInput(store, state, turnId, providerContentFromParts(parts))
 }
 
 /** Of earlier turns, what was asked and answered: the history of a thread whose own is gone. */

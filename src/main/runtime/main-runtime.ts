@@ -196,6 +196,7 @@ export class MainRuntime {
       transcripts,
       tools,
       paths,
+      dialogs: platform.dialogs,
       defaultWorkspace: paths.workspace,
       settings: () => this.settings.get(),
       canRenderDocuments: () => documentEngine.snapshot().available,

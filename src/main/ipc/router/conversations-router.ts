@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { type ExecutionEvent, isDelta } from '../../../shared/execution-events.ts'
+import { type ExecutionEvent, isUnrepeatable } from '../../../shared/execution-events.ts'
 import { ASSISTANT_PROFILE_IDS } from '../../../shared/tasks.ts'
 import { Cursor, Id, ModelAlias } from '../input-schemas.ts'
 import { localProcedure, router } from '../procedures.ts'
@@ -76,7 +76,7 @@ export const conversationsRouter = router({
         signal,
         attach: emit => services.conversations.onExecutionEvent(conversationId, emit),
         initial: async () => [await services.conversations.snapshot(conversationId)],
-        isInSnapshot: isDelta,
+        isInSnapshot: isUnrepeatable,
       }),
     ),
 })

@@ -1,5 +1,9 @@
 import * as z from 'zod'
-import { type ConversationSnapshot, type ExecutionEvent, isDelta } from '../../../shared/execution-events.ts'
+import {
+  type ConversationSnapshot,
+  type ExecutionEvent,
+  isUnrepeatable,
+} from '../../../shared/execution-events.ts'
 import type { ThreadsService } from '../../../shared/services.ts'
 import { THREAD_KINDS } from '../../../shared/tasks.ts'
 import { Cursor, EffortAlias, Id, MessagePartSchema, ModelAlias } from '../input-schemas.ts'
@@ -74,7 +78,7 @@ export const threadsRouter = router({
       signal,
       attach: emit => services.threads.onItem(threadId, emit),
       initial: async () => [await snapshotOf(services.threads, threadId)],
-      isInSnapshot: isDelta,
+      isInSnapshot: isUnrepeatable,
     }),
   ),
 })

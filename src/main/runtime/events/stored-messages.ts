@@ -1,18 +1,12 @@
 /** The database's copy of what was said in a task. It feeds lists, search and export, and stands in for the daemon. */
 
 import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../../shared/identifiers.ts'
-import { type MessagePart, messageText } from '../../../shared/message-parts.ts'
+import type { MessagePart } from '../../../shared/message-parts.ts'
 import type { AgentMessageItem, ThreadItem } from '../../../shared/thread-items.ts'
 import type { TurnRecord } from '../../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
-import {
-  appendMessage,
-  type DbHandle,
-  getMessage,
-  listMessages,
-  type MessageRecord,
-  markUserMessage,
-} from '../../db/index.ts'
+import { appendMessage, type DbHandle, getMessage, listMessages, markUserMessage } from '../../db/index.ts'
+import { messagesToItems } from '../../documents/export/transcript.ts'
 import { attempt } from '../logging.ts'
 
 /** Stores a message once, under its item's id. It never fails: the daemon's log holds the message too. */
@@ -37,14 +31,7 @@ const partsOf = ({ text, citations = [] }: AgentMessageItem): MessagePart[] => [
 ]
 
 export const messagesAsItems = (db: DbHandle, conversationId: string): ThreadItem[] =>
-  listMessages(db, conversationId, { limit: 1000 }).map(toItem)
-
-function toItem({ id, turnId, authorId, parts, createdAt }: MessageRecord): ThreadItem {
-  const item = { id, turnId: turnId ?? `persisted:${id}`, createdAt }
-  if (authorId === LOCAL_USER_ID) return { ...item, type: 'userMessage', parts }
-  const citations = parts.flatMap(part => (part.type === 'citation' ? part.citation : []))
-  return { ...item, type: 'agentMessage', phase: 'final', text: messageText(parts), citations }
-}
+  messagesToItems(listMessages(db, conversationId, { limit: 1000 }), LOCAL_USER_ID)
 
 /** The turns that stored messages imply. How they ended is not stored, so all count as completed. */
 export function syntheticTurns(items: readonly ThreadItem[], threadId: string): TurnRecord[] {

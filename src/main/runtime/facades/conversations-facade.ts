@@ -7,7 +7,6 @@ import {
   setConversationTitle,
 } from '../../db/index.ts'
 import type { ExecutionStreams } from '../events/execution-streams.ts'
-import type { Transcripts } from '../events/transcripts.ts'
 import { assertWritable } from '../refusals.ts'
 import {
   requireConversation,
@@ -15,11 +14,15 @@ import {
   toConversationSummary,
 } from '../tasks/conversation-summary.ts'
 import { createTask, type TaskCreation } from '../tasks/create-task.ts'
+import { exportTranscript, type TranscriptExport } from '../tasks/export-transcript.ts'
 import { removeTask, type TaskRemoval } from '../tasks/remove-task.ts'
 import { pageOf, updatedBefore } from './paging.ts'
 
-export interface ConversationsFacadeOptions extends SummarySources, TaskCreation, TaskRemoval {
-  transcripts: Transcripts
+export interface ConversationsFacadeOptions
+  extends SummarySources,
+    TaskCreation,
+    TaskRemoval,
+    TranscriptExport {
   streams: ExecutionStreams
 }
 
@@ -50,7 +53,9 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
         approvals.bridge.cancelThreadHolds(threadId, 'This task was archived.')
       return get(conversationId)
     },
-    exportMarkdown: async () => ({ exported: false }),
+    exportMarkdown: async ({ conversationId }) => ({
+      exported: await exportTranscript(conversationId, options),
+    }),
     remove: async ({ conversationId }) => ({ filesRemoved: await removeTask(conversationId, options) }),
     snapshot: conversationId => transcripts.snapshot(conversationId),
     onExecutionEvent: (conversationId, listener) => streams.onConversation(conversationId, listener),

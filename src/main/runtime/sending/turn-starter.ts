@@ -23,12 +23,16 @@ export class TurnStarter {
 
   constructor(options: TurnStarterOptions) {
     this.#options = options
+    // A daemon may die before it has put the facts into the model's history.
+    options.link.onCrash(() => this.#injectedMemories.clear())
   }
 
   /** The thread is busy, and the request on its way, before this returns its promise. */
   async start({ id: threadId, cwd }: ThreadRecord, message: Message): Promise<TurnRecord> {
     const { link, threads } = this.#options
     const { conversationId, clientMessageId, parts, replaceFromTurnId } = message
+    // A retry makes the model's history anew, from the messages alone.
+    if (replaceFromTurnId) this.#injectedMemories.delete(threadId)
     const memories = this.#changedMemories(threadId)
     threads.setStarting(threadId, true)
     try {

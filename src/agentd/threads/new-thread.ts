@@ -1,0 +1,27 @@
+import { now } from '../../shared/identifiers.ts'
+import type { ExecutionThread } from '../../shared/threads.ts'
+import { EMPTY_USAGE } from '../../shared/usage.ts'
+import type { ThreadState } from '../contracts.ts'
+import { record, text } from '../params.ts'
+import { readExecutionConfig } from './execution-config.ts'
+import { newThreadState } from './thread-state.ts'
+
+/** An idle, empty thread as a request describes it. */
+export function newThread(params: unknown, id: string, journalDir: string): ThreadState {
+  const { conversationId, cwd, attended, executionConfig } = record(params)
+  const config = readExecutionConfig(executionConfig, text(cwd), journalDir)
+  const time = now()
+  const thread: ExecutionThread = {
+    id,
+    conversationId: text(conversationId),
+    cwd: text(cwd),
+    tier: config.modelTier,
+    effort: config.effort,
+    attended: attended !== false,
+    status: 'idle',
+    createdAt: time,
+    updatedAt: time,
+    usage: EMPTY_USAGE,
+  }
+  return newThreadState(thread, config)
+}

@@ -1,0 +1,38 @@
+import { writeFile } from 'node:fs/promises'
+import type { Dialogs } from '../../../platform/contract.ts'
+import { type DbHandle, threadForConversation } from '../../db/index.ts'
+import { conversationMarkdown } from '../../documents/export/transcript.ts'
+import type { Transcripts } from '../events/transcripts.ts'
+import { requireConversation, UNTITLED } from './conversation-summary.ts'
+
+export interface TranscriptExport {
+  db: DbHandle
+  transcripts: Transcripts
+  dialogs: Dialogs
+}
+
+/** Saves what was said in a task as Markdown, where the person chooses. Answers false when they cancel. */
+export async function exportTranscript(
+  conversationId: string,
+  { db, transcripts, dialogs }: TranscriptExport,
+): Promise<boolean> {
+  const task = requireConversation(db, conversationId)
+  const thread = threadForConversation(db, conversationId)
+  const items = thread ? await transcripts.items(thread.id, 1000) : []
+  const title = task.title?.trim() || UNTITLED
+  const path = await dialogs.saveFile({
+    title: 'Export conversation',
+    button: 'Export',
+    name: `${slugFileName(title)}.md`,
+  })
+  if (path) await writeFile(path, conversationMarkdown(title, task.createdAt, items))
+  return path !== null
+}
+
+const slugFileName = (title: string): string =>
+  title
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, 80) || 'conversation'

@@ -1,5 +1,6 @@
 import { TRPCError } from '@trpc/server'
 import { BRAND } from '../../shared/brand.ts'
+import { errMessage } from '../../shared/err-message.ts'
 import type { DbHandle } from '../db/index.ts'
 import type { ThreadRegistry } from './tasks/thread-registry.ts'
 
@@ -12,4 +13,14 @@ export function assertWritable(db: DbHandle): void {
 
 export function assertNothingRunning(threads: Pick<ThreadRegistry, 'isAnyBusy'>, remedy: string): void {
   if (threads.isAnyBusy) throw conflict(`A task is running. ${remedy}`)
+}
+
+export const DISK_FULL = 'The disk is full. Free some space, then try again.'
+
+/** Goes by the text, which is all that is left of a failure in the daemon. */
+export const isDiskFull = (failure: string): boolean => /ENOSPC|database or disk is full/.test(failure)
+
+/** Rethrows a failure; one that the person can mend by freeing space, as a sentence that reaches them. */
+export function explainFullDisk(error: unknown): never {
+  throw isDiskFull(errMessage(error)) ? conflict(DISK_FULL) : error
 }

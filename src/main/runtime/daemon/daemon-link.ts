@@ -69,7 +69,7 @@ export class DaemonLink {
       env: daemonEnvironment(process.env, paths, devFixtures),
       onStderr: text => {
         // The daemon must not suffer for a line that cannot be kept.
-        appendFile(paths.agentdLog, text).catch(() => {})
+        appendFile(paths.agentdLog, text, { mode: 0o600 }).catch(() => {})
       },
       log: logTo('agentd.supervisor'),
       onCrash: report => this.#onCrash(report),

@@ -1,11 +1,13 @@
 import { RpcError } from '../../../shared/rpc.ts'
 import type { DisplayTurn, TurnRecord } from '../../../shared/threads.ts'
 import { type ErrorCopy, providerErrorCopy } from '../../agent/model/provider-error-copy.ts'
+import { DISK_FULL, isDiskFull } from '../refusals.ts'
 
 type Ending = Pick<TurnRecord, 'errorStatus' | 'errorCode' | 'endCause'> & { error: string }
 
 /** What the person reads of a turn that ended early. Only our own sentences pass; a provider's are put in other words. */
 export function endingCopy({ error, errorStatus, errorCode, endCause }: Ending): ErrorCopy {
+  if (isDiskFull(error)) return { message: DISK_FULL, action: 'retry' }
   // We refuse a model request with this code when its files cannot be sent, and say which.
   const isOwnSentence = endCause !== undefined || errorCode === RpcError.InvalidParams
   return isOwnSentence ? { message: error, action: 'none' } : providerErrorCopy(error, errorStatus, errorCode)

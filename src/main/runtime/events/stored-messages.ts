@@ -12,6 +12,8 @@ import { attempt } from '../logging.ts'
 /** Stores a message once, under its item's id. It never fails: the daemon's log holds the message too. */
 export function persistItem(db: DbHandle, conversationId: string, threadId: string, item: ThreadItem): void {
   if (item.type !== 'userMessage' && item.type !== 'agentMessage') return
+  // A step that only calls tools says nothing, and would blank the task's preview.
+  if (item.type === 'agentMessage' && !item.text) return
   const { id, turnId, createdAt } = item
   const store = () => {
     if (getMessage(db, id)) return

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+
 const PLATFORM =
   process.platform === 'darwin'
     ? `macOS (${process.arch}) — BSD-flavoured command-line tools`
@@ -9,9 +11,16 @@ const PLATFORM =
  */
 export const turnContext = (cwd: string, memories: string | undefined): Record<string, string> => ({
   environment: [
-    cwd ? `Workspace root: ${cwd}` : 'No workspace folder is attached to this task.',
+    workspaceLine(cwd),
     `Platform: ${PLATFORM}`,
     `Date: ${new Date().toISOString().slice(0, 10)}`,
   ].join('\n'),
   ...(memories && { memories }),
 })
+
+function workspaceLine(cwd: string): string {
+  if (!cwd) return 'No workspace folder is attached to this task.'
+  // To the agent's tools a missing folder looks like an empty one.
+  const gone = existsSync(cwd) ? '' : ' (this folder no longer exists: tell the person)'
+  return `Workspace root: ${cwd}${gone}`
+}

@@ -156,7 +156,9 @@ test('a task whose log is destroyed stays readable, and goes on from its stored 
   const orvo = await startRuntime()
   const { service, relaunch, paths } = orvo
   const task = await orvo.createTask()
-  const shown = async () => (await orvo.services.conversations.snapshot(task.id)).items.length
+  const shown = async () =>
+    (await orvo.services.conversations.snapshot(task.id)).items.filter(({ type }) => type.endsWith('Message'))
+      .length
   service.model([say('Noted.')], [say('Seven.')])
   await task.send('The number is 7.')
   await task.idle()

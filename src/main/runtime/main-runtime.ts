@@ -49,6 +49,7 @@ import { bindSavedRuns } from './saved-tasks/bind-saved-runs.ts'
 import { SavedTaskScheduler } from './saved-tasks/scheduler.ts'
 import { MessageSender } from './sending/message-sender.ts'
 import { ensureLocalEntities } from './tasks/local-entities.ts'
+import { probeConnectors, type Surroundings } from './tasks/surroundings.ts'
 import { taskArtifacts } from './tasks/task-artifacts.ts'
 import { ThreadRegistry } from './tasks/thread-registry.ts'
 import { connectorTool } from './tools/connector-tool.ts'
@@ -183,7 +184,13 @@ export class MainRuntime {
       onMissionSpendRefused: threadId => missions.noteSpendRefused(threadId),
     })
 
-    const core = { db, link, threads, events, streams, approvals, model }
+    const surroundings = async (): Promise<Surroundings> => ({
+      settings: this.settings.get(),
+      paths,
+      canRenderDocuments: documentEngine.snapshot().available,
+      anyConnectorConnected: await probeConnectors(anyConnectorConnected(connectors)),
+    })
+    const core = { db, link, threads, events, streams, approvals, model, surroundings }
     bindNotifications({ ...core, notifier })
     const transcripts = new Transcripts(core)
     const sender = new MessageSender({
@@ -195,12 +202,8 @@ export class MainRuntime {
       ...core,
       transcripts,
       tools,
-      paths,
       dialogs: platform.dialogs,
       defaultWorkspace: paths.workspace,
-      settings: () => this.settings.get(),
-      canRenderDocuments: () => documentEngine.snapshot().available,
-      anyConnectorConnected: () => anyConnectorConnected(connectors),
       afterRemoval: [files.release],
       missionOf: conversationId => missions.snapshot(conversationId),
       beforeRemoval: [({ conversationId }) => isolatedTasks.discardWorktree(conversationId)],

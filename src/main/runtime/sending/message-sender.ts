@@ -6,7 +6,6 @@ import type { SendReceipt } from '../../../shared/tasks.ts'
 import {
   clearQueuedTurns,
   countQueuedTurns,
-  type DbHandle,
   deleteQueuedTurn,
   enqueueQueuedTurn,
   type QueuedTurn,
@@ -14,20 +13,15 @@ import {
   threadForConversation,
 } from '../../db/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
-import type { DaemonLink } from '../daemon/daemon-link.ts'
 import type { TaskEvents } from '../events/task-events.ts'
 import { attempt, log } from '../logging.ts'
 import type { ModelAccess } from '../model/model-access.ts'
 import { assertWritable, conflict } from '../refusals.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 import { ArrivalOrder } from './arrival-order.ts'
 import { QueueDrainer } from './queue-drainer.ts'
-import { TurnStarter } from './turn-starter.ts'
+import { TurnStarter, type TurnStarterOptions } from './turn-starter.ts'
 
-export interface MessageSenderOptions {
-  db: DbHandle
-  link: DaemonLink
-  threads: ThreadRegistry
+export interface MessageSenderOptions extends TurnStarterOptions {
   events: TaskEvents
   approvals: Approvals
   model: ModelAccess

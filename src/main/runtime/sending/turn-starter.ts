@@ -1,17 +1,16 @@
+import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
 import type { OutgoingMessage } from '../../../shared/services.ts'
 import type { TurnRecord } from '../../../shared/threads.ts'
-import { type DbHandle, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
-import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
 import { persistItem } from '../events/stored-messages.ts'
 import { attempt } from '../logging.ts'
+import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 import { turnContext } from './turn-context.ts'
 
 type Message = Pick<OutgoingMessage, 'conversationId' | 'clientMessageId' | 'parts' | 'replaceFromTurnId'>
 
-export interface TurnStarterOptions {
-  db: DbHandle
-  link: DaemonLink
+export interface TurnStarterOptions extends ThreadRestoration {
   threads: ThreadRegistry
 }
 
@@ -28,27 +27,35 @@ export class TurnStarter {
   }
 
   /** The thread is busy, and the request on its way, before this returns its promise. */
-  async start({ id: threadId, cwd }: ThreadRecord, message: Message): Promise<TurnRecord> {
-    const { link, threads } = this.#options
+  async start(thread: ThreadRecord, message: Message): Promise<TurnRecord> {
+    const { threads } = this.#options
+    threads.setStarting(thread.id, true)
+    try {
+      return await this.#request(thread, message)
+    } catch (error) {
+      if (!(error instanceof RpcCallError && error.code === RpcError.ThreadNotFound)) throw error
+      await restoreThread(message.conversationId, thread, this.#options)
+      return await this.#request(thread, message)
+    } finally {
+      threads.setStarting(thread.id, false)
+    }
+  }
+
+  async #request({ id: threadId, cwd }: ThreadRecord, message: Message): Promise<TurnRecord> {
     const { conversationId, clientMessageId, parts, replaceFromTurnId } = message
     // A retry makes the model's history anew, from the messages alone.
     if (replaceFromTurnId) this.#injectedMemories.delete(threadId)
     const memories = this.#changedMemories(threadId)
-    threads.setStarting(threadId, true)
-    try {
-      const { turn } = await link.client.request('turn/start', {
-        threadId,
-        input: parts,
-        clientMessageId,
-        replaceFromTurnId,
-        additionalContext: turnContext(cwd, memories),
-      })
-      if (turn.status !== 'running') await this.#storeMessagesOf(turn, conversationId)
-      else if (memories) this.#injectedMemories.set(threadId, memories)
-      return turn
-    } finally {
-      threads.setStarting(threadId, false)
-    }
+    const { turn } = await this.#options.link.client.request('turn/start', {
+      threadId,
+      input: parts,
+      clientMessageId,
+      replaceFromTurnId,
+      additionalContext: turnContext(cwd, memories),
+    })
+    if (turn.status !== 'running') await this.#storeMessagesOf(turn, conversationId)
+    else if (memories) this.#injectedMemories.set(threadId, memories)
+    return turn
   }
 
   #changedMemories(threadId: string): string | undefined {

@@ -1,10 +1,8 @@
-import { within } from '../../../node/within.ts'
 import { LOCAL_AGENT_ID, LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../../shared/identifiers.ts'
 import { TIER_ROUTES } from '../../../shared/model-routes.ts'
 import type { NewConversation } from '../../../shared/services.ts'
 import type { IpcSettings } from '../../../shared/settings.ts'
 import { type DbHandle, deleteConversation, startConversation } from '../../db/index.ts'
-import type { PathResolver } from '../../paths/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { depthUnder } from '../delegation/delegation-rules.ts'
@@ -15,10 +13,9 @@ import { assertWritable } from '../refusals.ts'
 import type { ToolDispatcher } from '../tools/dispatcher.ts'
 import { UNTITLED } from './conversation-summary.ts'
 import { executionConfigFor, type TaskChoices } from './execution-config.ts'
+import type { Surroundings } from './surroundings.ts'
 import type { ThreadRegistry } from './thread-registry.ts'
 import { resolveWorkspace } from './workspace-folder.ts'
-
-const CONNECTOR_PROBE_BUDGET_MS = 2000
 
 export interface TaskCreation {
   db: DbHandle
@@ -26,25 +23,18 @@ export interface TaskCreation {
   threads: ThreadRegistry
   approvals: Approvals
   tools: ToolDispatcher
-  paths: PathResolver
-  settings: () => IpcSettings
-  anyConnectorConnected: () => Promise<boolean>
-  canRenderDocuments: () => boolean
+  surroundings: () => Promise<Surroundings>
 }
 
 /** Starts a task's thread in the daemon and stores the task. When it fails, nothing is left of either. */
 export async function createTask(input: NewConversation, options: TaskCreation): Promise<void> {
-  const { db, link, threads, approvals, tools, paths } = options
+  const { db, link, threads, approvals, tools } = options
   assertWritable(db)
   await link.ready()
-  const settings = options.settings()
+  const surroundings = await options.surroundings()
+  const { settings, paths } = surroundings
   const task = await choicesFor(input, db, settings)
-  const executionConfig = executionConfigFor(task, {
-    agent: settings.agent,
-    paths,
-    anyConnectorConnected: await probeConnectors(options.anyConnectorConnected),
-    canRenderDocuments: options.canRenderDocuments(),
-  })
+  const executionConfig = executionConfigFor(task, surroundings)
   const cwd = task.workspaceRoot ?? paths.workspace
   const attended = settings.agent.attendedByDefault
   const { thread } = await link.request('thread/start', {
@@ -101,10 +91,4 @@ async function choicesFor(input: NewConversation, db: DbHandle, settings: IpcSet
     delegationDepth: depthUnder(db, input.parentConversationId),
     mission: missionLimits(input.mission),
   }
-}
-
-/** In doubt the task gets the connector tool: it cannot be given later. */
-async function probeConnectors(anyConnected: () => Promise<boolean>): Promise<boolean> {
-  const answer = await within(CONNECTOR_PROBE_BUDGET_MS, anyConnected()).catch(() => null)
-  return answer ?? true
 }

@@ -2,14 +2,13 @@ import { assistantProfile } from '../../../shared/assistant-profiles.ts'
 import { MANAGER_CONVERSATION_ID } from '../../../shared/identifiers.ts'
 import type { MissionLimits } from '../../../shared/missions.ts'
 import { routeForTier } from '../../../shared/model-routes.ts'
-import type { AgentSettings } from '../../../shared/settings.ts'
 import type { AssistantProfileId } from '../../../shared/tasks.ts'
 import type { ExecutionConfig } from '../../../shared/threads.ts'
 import type { ModelAlias } from '../../db/index.ts'
-import type { PathResolver } from '../../paths/index.ts'
 import { MAX_DELEGATION_DEPTH } from '../delegation/delegation-rules.ts'
 import { delegationInstructions, MANAGER_INSTRUCTIONS } from '../delegation/instructions.ts'
 import { MANAGER_DYNAMIC_TOOLS, toolsForTask } from '../tools/tool-sets.ts'
+import type { Surroundings } from './surroundings.ts'
 
 export const AGENT_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'
 
@@ -27,17 +26,10 @@ export interface TaskChoices {
   mission: MissionLimits | null
 }
 
-/** What this machine offers at the moment when a task's thread starts. */
-export interface TaskSurroundings {
-  agent: AgentSettings
-  paths: Pick<PathResolver, 'root' | 'changeJournal'>
-  anyConnectorConnected: boolean
-  canRenderDocuments: boolean
-}
-
 /** What a task's thread may do. The daemon keeps it for the thread's life, whatever settings change later. */
-export function executionConfigFor(task: TaskChoices, surroundings: TaskSurroundings): ExecutionConfig {
-  const { agent, paths } = surroundings
+export function executionConfigFor(task: TaskChoices, surroundings: Surroundings): ExecutionConfig {
+  const { paths } = surroundings
+  const { agent } = surroundings.settings
   const { tier, workspaceRoot, webEnabled, mission } = task
   const roots = workspaceRoot === null ? [] : [workspaceRoot]
   const developerInstructions = agent.instructions.trim()
@@ -67,7 +59,7 @@ export function executionConfigFor(task: TaskChoices, surroundings: TaskSurround
 
 function roleOf(
   task: TaskChoices,
-  { anyConnectorConnected, canRenderDocuments }: TaskSurroundings,
+  { anyConnectorConnected, canRenderDocuments }: Surroundings,
 ): Pick<ExecutionConfig, 'baseInstructions' | 'dynamicTools'> {
   if (task.id === MANAGER_CONVERSATION_ID)
     return { baseInstructions: MANAGER_INSTRUCTIONS, dynamicTools: [...MANAGER_DYNAMIC_TOOLS] }

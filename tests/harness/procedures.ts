@@ -43,3 +43,22 @@ export async function callProcedure<T>(
   if (first?.kind !== 'error') throw new Error(`${path} was cancelled.`)
   throw Object.assign(new Error(first.error.message), { code: first.error.data.code })
 }
+
+/** The value with which a subscription begins, such as the cards of "approvals.pending". */
+export async function firstValue<T>(page: Page, path: string): Promise<T> {
+  const data = await page.evaluate(
+    path =>
+      new Promise(resolve => {
+        const id = -Math.ceil(Math.random() * 1e9)
+        const stop = api.procedures.onMessage(message => {
+          if (message.id !== id || message.kind !== 'data') return
+          stop()
+          api.procedures.send({ kind: 'abort', id })
+          resolve(message.data)
+        })
+        api.procedures.send({ kind: 'op', id, type: 'subscription', path, input: null })
+      }),
+    path,
+  )
+  return deserialize<T>(data as SuperJSONResult)
+}

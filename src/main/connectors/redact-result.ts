@@ -7,7 +7,7 @@ const HARMLESS_KEYS = new Set(['nextPageToken', 'author'])
 
 /**
  * A copy of a connector's result without secrets. Unlike a log line it is not shortened, and its members keep their
- * order: adapters put long texts last, so that a later cut spares a mail's sender and subject.
+ * order: a mail's sender and subject stand before its body, where the cut of a long tool result spares them.
  */
 export function redactResult(result: unknown): unknown {
   // A list of a thousand records has only a handful of different keys.

@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, test, vi } from 'vitest'
 import { CloudJsonClient } from './cloud-json-client.ts'
 import { endless, fixedToken, raw, startProvider, TOKEN } from './provider.fixture.ts'
@@ -25,7 +27,7 @@ test('the token goes to the API origin and nowhere else', async () => {
   }
   expect(opened).not.toHaveBeenCalled()
 
-  await expect(client.request('user')).rejects.toThrow()
+  await expect(client.request('user')).rejects.toThrow('redirect')
   expect(provider.seen).toMatchObject([
     { line: 'GET /v3/user', headers: { authorization: `Bearer ${TOKEN}` } },
   ])
@@ -48,6 +50,19 @@ test.each([
 ])('a failed answer has a code and a sentence: %#', async (answer, code, message) => {
   const { origin } = await startProvider(answer)
   await expect(clientAt(origin).request('/')).rejects.toMatchObject({ code, message })
+})
+
+test('an answer that stalls halfway is given up, also after a garbage collection', async () => {
+  setFlagsFromString('--expose-gc')
+  const { origin } = await startProvider(response => response.write('{'))
+  const deadline = new AbortController()
+  const sent = vi.spyOn(globalThis, 'fetch')
+  const request = clientAt(origin).request('/', { signal: deadline.signal })
+  await expect.poll(() => sent.mock.settledResults[0]?.type).toBe('fulfilled')
+  sent.mockRestore()
+  runInNewContext('gc()')
+  deadline.abort(new Error('Too late.'))
+  await expect(request).rejects.toThrow('Too late.')
 })
 
 test('an empty answer is null, and one of exactly the limit is read', async () => {

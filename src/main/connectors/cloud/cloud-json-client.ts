@@ -5,6 +5,7 @@ import { fieldsOf, filledOrNull, listOf } from './answer-fields.ts'
 
 const REQUEST_TIMEOUT_MS = 30_000
 const MAX_RESPONSE_BYTES = 1024 * 1024
+const REDIRECTS = [301, 302, 303, 307, 308]
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 /** How one service is spoken to, and spoken of in failures. */
@@ -92,7 +93,12 @@ export class CloudJsonClient {
       headers.set('Authorization', `Bearer ${token}`)
       for (const [name, value] of Object.entries(init.headers ?? {})) headers.set(name, value)
       const signal = init.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS)
-      return receive(await send(url, { ...init, headers, signal, redirect: 'error' }), token)
+      // Not `redirect: 'error'`: with that, Node stops hearing the signal at the next garbage collection, and an answer
+      // that stalls halfway is waited for without end.
+      const response = await send(url, { ...init, headers, signal, redirect: 'manual' })
+      if (!REDIRECTS.includes(response.status)) return receive(response, token)
+      await response.body?.cancel()
+      throw new Error(`${providerName} answered with a redirect, which is not followed.`)
     })
   }
 

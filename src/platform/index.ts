@@ -1,5 +1,4 @@
 import { build } from './build.ts'
-import { createDesktopServices } from './chromium/dialogs/desktop-services.ts'
 import { createWeb } from './chromium/web.ts'
 import type { Platform } from './contract.ts'
 import { setLog } from './log.ts'
@@ -45,7 +44,7 @@ export const platform: Platform = {
   profiles: web.profiles,
   scheme: web.scheme,
   messages: web.messages,
-  ...createDesktopServices(web.engines),
+  ...web.desktop,
   outside: systemOpener(),
   power: watchPower(),
   secrets: sealing(where.secretKey === null ? keychain() : keyFile(where.secretKey)),

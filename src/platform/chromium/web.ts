@@ -1,4 +1,5 @@
-import type { Messages, Page, Profiles, Scheme, Windows } from '../contract.ts'
+import type { Clipboard, Dialogs, Messages, Notices, Page, Profiles, Scheme, Windows } from '../contract.ts'
+import { createDesktopServices } from './dialogs/desktop-services.ts'
 import { EnginePool, type EnginePoolOptions, type Engines } from './engines/engine-pool.ts'
 import { EngineProfiles } from './engines/profile.ts'
 import { MessageRouter } from './messaging/message-router.ts'
@@ -29,6 +30,7 @@ export interface Web {
   profiles: Profiles
   scheme: Scheme
   messages: Messages
+  desktop: { dialogs: Dialogs; clipboard: Clipboard; notices: Notices }
   /** Raises `closing` on the open window, as a quit does; returns whether nobody prevented it. */
   windowsMayClose(): boolean
 }
@@ -37,12 +39,13 @@ export function createWeb(options: WebOptions): Web {
   const scheme = new AppScheme()
   const messages = new MessageRouter()
   const engines = new EnginePool({ ...options, scheme })
-  const profiles = new EngineProfiles(engines, options.root)
+  const desktop = createDesktopServices(engines)
+  const profiles = new EngineProfiles(engines, options.root, { ...desktop, pageMade: options.pageMade })
   const windows = new WindowManager({
     ...options,
     engines,
     profile: profiles.app,
     receive: (sender, message, reply) => messages.receive(sender, message, reply),
   })
-  return { engines, windows, profiles, scheme, messages, windowsMayClose: () => windows.mayClose() }
+  return { engines, windows, profiles, scheme, messages, desktop, windowsMayClose: () => windows.mayClose() }
 }

@@ -57,7 +57,8 @@ const commonFlags = [
   // An error page would otherwise reload by itself, in the middle of the next navigation.
   '--disable-auto-reload',
   // A page restored from the back/forward cache makes no request, so request interception would not see it.
-  '--disable-features=BackForwardCache',
+  // `HttpsUpgrades` tries https first, and that attempt would be reported as the failure of an http site.
+  '--disable-features=BackForwardCache,HttpsUpgrades',
 ]
 
 export async function startEngine(options: EngineOptions): Promise<Engine> {

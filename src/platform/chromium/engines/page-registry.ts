@@ -8,6 +8,8 @@ export class PageRegistry {
   /** The target id of the page that the engine started with. */
   readonly initialTargetId: Promise<string>
   readonly #pages = new Map<string, EnginePage>()
+  /** The addresses of pages that we are opening. */
+  readonly #expected = new Set<string>()
 
   constructor(engine: Engine, internalPages: InternalPages) {
     let initialTargetId: string | undefined
@@ -18,7 +20,11 @@ export class PageRegistry {
         if (initialTargetId === undefined) {
           initialTargetId = target.targetId
           resolve(initialTargetId)
-        } else if (!internalPages.claims(target) && !isInspector(target.url)) {
+        } else if (
+          !this.#expected.delete(target.url) &&
+          !internalPages.claims(target) &&
+          !isInspector(target.url)
+        ) {
           // It may have closed itself.
           engine.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {})
         }
@@ -36,6 +42,11 @@ export class PageRegistry {
     })
   }
 
+  /** Spares the page that is about to be opened at this address. */
+  expect(url: string): void {
+    this.#expected.add(url)
+  }
+
   add(page: EnginePage): void {
     this.#pages.set(page.targetId, page)
   }
@@ -50,7 +61,12 @@ export class PageRegistry {
     const owner = find()
     if (owner) return owner
     // The request for a frame's document can arrive before the page's own event about the new frame.
-    await Promise.all([...this.#pages.values()].map(page => page.syncFrames()))
+    // The first page that knows it ends the wait, as another may be stuck in a script.
+    const synced = [...this.#pages.values()].map(page => page.syncFrames())
+    await new Promise<unknown>(resolve => {
+      for (const sync of synced) void sync.then(() => find() && resolve(null))
+      void Promise.all(synced).then(resolve)
+    })
     return find()
   }
 

@@ -1,9 +1,9 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { PermissionAsk, Profile, Profiles } from '../../contract.ts'
+import type { PermissionAsk, Profile, Profiles, View } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import { fetchResource } from '../network/fetch-resource.ts'
-import { viewsNotHere } from '../views/view.ts'
+import { openView, type ViewOptions } from '../views/open-view.ts'
 import type { Engine } from './engine.ts'
 import type { EnginePool, GuardedEngine } from './engine-pool.ts'
 
@@ -21,10 +21,12 @@ const GRANTABLE: readonly [PermissionAsk['permission'], PermissionAsk['media'], 
 export class EngineProfile implements Profile {
   readonly partition: string
   running: GuardedEngine | null = null
+  readonly #views: ViewOptions
   #permissionRule: PermissionRule = () => false
 
-  constructor(partition: string) {
+  constructor(partition: string, views: ViewOptions) {
     this.partition = partition
+    this.#views = views
   }
 
   setPermissionRule(rule: PermissionRule): void {
@@ -40,27 +42,34 @@ export class EngineProfile implements Profile {
     await engine.send('Browser.grantPermissions', { origin: 'https://app', permissions })
   }
 
-  newView(): Promise<never> {
-    return Promise.reject(viewsNotHere())
+  async newView(): Promise<View> {
+    return openView(this.#engine(), this, this.#views)
   }
 
   async fetch(url: string, limits: Parameters<Profile['fetch']>[1]): ReturnType<Profile['fetch']> {
-    if (!this.running) throw fault('CLOSED', 'This profile is closed.')
-    return fetchResource(this.running, url, limits)
+    return fetchResource(this.#engine(), url, limits)
   }
 
   async close(): Promise<void> {
     await this.running?.engine.end()
   }
+
+  #engine(): GuardedEngine {
+    if (!this.running) throw fault('CLOSED', 'This profile is closed.')
+    return this.running
+  }
 }
 
 export class EngineProfiles implements Profiles {
-  readonly app = new EngineProfile('persist:orvo-app')
+  readonly app: EngineProfile
+  readonly #views: ViewOptions
   readonly #engines: EnginePool
   readonly #root: () => string
   readonly #open = new Map<string, Promise<EngineProfile>>()
 
-  constructor(engines: EnginePool, root: () => string) {
+  constructor(engines: EnginePool, root: () => string, views: ViewOptions) {
+    this.app = new EngineProfile('persist:orvo-app', views)
+    this.#views = views
     this.#engines = engines
     this.#root = root
   }
@@ -113,7 +122,7 @@ export class EngineProfiles implements Profiles {
   }
 
   async #start(partition: string): Promise<EngineProfile> {
-    const profile = new EngineProfile(partition)
+    const profile = new EngineProfile(partition, this.#views)
     profile.running = await this.#engines.startTask(this.#folder(partition))
     return profile
   }

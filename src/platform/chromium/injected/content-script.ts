@@ -1,21 +1,29 @@
 import { inChunks } from '../messaging/envelope.ts'
-import type { ContentScriptEvent } from '../pages/content-script-events.ts'
+import { afterPage } from './after-page.ts'
+import { adaptToEmbedding } from './embedded-page.ts'
 import { endFind, find } from './find-in-page.ts'
+import { preventNewWindows } from './new-windows.ts'
+import { report } from './report.ts'
+import { forwardViewInput } from './view-input-capture.ts'
+import { drawView, placeView, removeView } from './view-surface.ts'
 
 /**
  * The content script: runs in every frame, in an isolated world that the page's scripts cannot reach. It keeps the page
  * from opening windows and leaving the web, relays messages between the main world and the main process, and reports
  * what DevTools has no event for.
  */
-declare const orvo: { handshake: string; mac: boolean; developerTools: boolean }
+declare const orvo: { handshake: string; mac: boolean; developerTools: boolean; embedded: boolean }
 // DevTools bindings, which exist only in this world. A long message goes in chunks: the last through `orvoPost`, the
 // others through `orvoChunk`.
 declare const orvoChunk: (chunk: string) => void
 declare const orvoPost: (chunk: string) => void
-declare const orvoEvent: (report: string) => void
 
-const report = (event: ContentScriptEvent) => orvoEvent(JSON.stringify(event))
 const top = window === window.top
+const isMainWindow = top && !orvo.embedded
+
+// Before every other listener, so that nothing in the interface hears what the person types into a view.
+if (isMainWindow) forwardViewInput(orvo.mac)
+if (orvo.embedded) adaptToEmbedding()
 
 let port: EventTarget | null = null
 let incoming = ''
@@ -52,6 +60,9 @@ Object.assign(globalThis, {
     },
     find,
     endFind,
+    placeView,
+    drawView,
+    removeView,
   },
 })
 
@@ -65,16 +76,20 @@ navigation.addEventListener('navigate', event => {
   })
   const { url, sameDocument } = event.destination
   if (sameDocument || /^https?:/.test(url)) return
+  // Sites fill their frames with documents of their own making: previews, editors, PDFs.
+  if (orvo.embedded && !top && /^(about|blob|data):/.test(url)) return
   event.preventDefault()
   report({ kind: 'refused', url, top })
 })
 
-if (top) {
+if (isMainWindow) {
   // Opens a leave-page dialog, which the main process answers. That is its only chance to veto closing the window.
   window.addEventListener('beforeunload', event => {
     if (!leaving) event.preventDefault()
   })
+}
 
+if (top) {
   window.addEventListener('DOMContentLoaded', () => {
     const reportTitle = () => report({ kind: 'title', title: document.title })
     reportTitle()
@@ -99,61 +114,7 @@ if (top) {
   })
 }
 
-/**
- * Listens for events that the page did not prevent. The listener is added anew as each event is captured, so that it
- * runs after all of the page's own, also those added later.
- */
-function afterPage<K extends keyof WindowEventMap>(
-  name: K,
-  listener: (event: WindowEventMap[K]) => void,
-): void {
-  const last = (event: WindowEventMap[K]) => {
-    if (!event.defaultPrevented) listener(event)
-  }
-  window.addEventListener(
-    name,
-    () => {
-      window.removeEventListener(name, last)
-      window.addEventListener(name, last)
-    },
-    true,
-  )
-}
-
-let modified = false
-
-function stopNewWindow(event: MouseEvent): void {
-  modified = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
-  setTimeout(() => {
-    modified = false
-  })
-  const link = event.composedPath().find(isLink)
-  if (!link || !(modified || opensElsewhere(link.target))) return
-  event.preventDefault()
-  report({ kind: 'new-window', url: link.href })
-}
-afterPage('click', stopNewWindow)
-afterPage('auxclick', stopNewWindow)
-
-afterPage('submit', event => {
-  const { target: form, submitter } = event
-  if (!(form instanceof HTMLFormElement)) return
-  // A field named "action" or "target" hides the form's own member of that name.
-  const given = (name: 'action' | 'target') =>
-    submitter?.getAttribute(`form${name}`) ?? form.getAttribute(name) ?? ''
-  if (!modified && !opensElsewhere(given('target'))) return
-  event.preventDefault()
-  report({ kind: 'new-window', url: new URL(given('action') || location.href, document.baseURI).href })
-})
-
-const isLink = (target: EventTarget): target is HTMLAnchorElement | HTMLAreaElement =>
-  (target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement) && target.href !== ''
-
-function opensElsewhere(named: string): boolean {
-  const target = named || document.querySelector<HTMLBaseElement>('base[target]')?.target || '_self'
-  if (['_self', '_top', '_parent'].includes(target.toLowerCase())) return false
-  return !document.querySelector(`iframe[name="${CSS.escape(target)}"]`)
-}
+preventNewWindows()
 
 /** Disables the browser's own shortcuts (open, close, print, save, find, zoom); the editing ones stay. */
 afterPage('keydown', event => {

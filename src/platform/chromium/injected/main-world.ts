@@ -1,3 +1,5 @@
+import { namesExistingFrame } from './frame-target.ts'
+
 /**
  * Runs in the main world of every frame, before any script of the page. It replaces `window.open`, and creates the
  * private port through which the bridge script reaches the content script in its isolated world.
@@ -32,8 +34,10 @@ orvo.onMessages = listener => listen('deliver', event => listener(apply(detailOf
 
 document.dispatchEvent(new MouseEvent(orvo.handshake, { relatedTarget: port }))
 
-const base = () => document.baseURI
-window.open = url => {
-  orvo.emit('open', url === undefined ? '' : new URL(url, base()).href)
+const nativeOpen = window.open.bind(window)
+window.open = (url, target) => {
+  // This only navigates that frame, and the navigation rule decides about it.
+  if (namesExistingFrame(String(target ?? ''))) return nativeOpen(url, target)
+  orvo.emit('open', url === undefined ? '' : new URL(url, document.baseURI).href)
   return null
 }

@@ -1,3 +1,5 @@
+import type { ViewInput } from '../views/view-input.ts'
+
 /** What the content script reports to the main process, because DevTools has no event for it. */
 export type ContentScriptEvent =
   /** The page tried to go to an address that makes no request (`mailto:`, `about:blank`), and was stopped. */
@@ -7,3 +9,7 @@ export type ContentScriptEvent =
   | { kind: 'icons'; urls: string[] }
   | { kind: 'focus'; on: boolean }
   | { kind: 'key'; command: 'close' | 'quit' }
+  /** From the window's page: input on the surface of the view whose page has this id. */
+  | { kind: 'view-input'; view: number; input: ViewInput }
+  /** From a view's page. */
+  | { kind: 'copied'; text: string }

@@ -9,14 +9,20 @@ import type { ContentScriptEvent } from './content-script-events.ts'
 const WORLD = 'orvo'
 const BINDINGS = ['orvoChunk', 'orvoPost', 'orvoEvent']
 
+type ContentScriptFunction = 'find' | 'endFind' | 'setTitle' | 'placeView' | 'drawView' | 'removeView'
+
+/** What only the interface's page has. A view's page, which shows the open web, gets none of it. */
+export interface BridgeOptions {
+  script: string
+  versions: { shell: string; engine: string; runtime: string }
+  developerTools: boolean
+}
+
 export interface ContentScriptOptions {
   session: CdpSession
   /** The page's top frame. */
   frameId: string
-  /** The bridge script, or "" for a page that has none. */
-  bridge: string
-  versions: { shell: string; engine: string; runtime: string }
-  developerTools: boolean
+  bridge: BridgeOptions | null
   onContentEvent(event: ContentScriptEvent): void
   /** Receives a JSON list of envelopes; `stale` when the document that sent it has been replaced. */
   onMessages(list: string, stale: boolean): void
@@ -64,13 +70,18 @@ export class ContentScriptHost {
 
   /** Injects our scripts into every future document of a session: the page's own, or an out-of-process frame's. */
   async install(session: CdpSession): Promise<void> {
-    const { bridge, versions, developerTools } = this.#options
+    const { bridge } = this.#options
     const handshake = this.#handshake
     const mac = process.platform === 'darwin'
-    const mainWorld = { handshake, os: process.platform, arch: process.arch, versions }
-    const pageScripts = bridge
-      ? `${mainWorldScript}\nif (window === window.top) {\n${bridge}\n}`
-      : mainWorldScript
+    const settings = { handshake, mac, developerTools: bridge?.developerTools ?? false, embedded: !bridge }
+    const mainWorld = bridge
+      ? withOrvo(`${mainWorldScript}\nif (window === window.top) {\n${bridge.script}\n}`, {
+          handshake,
+          os: process.platform,
+          arch: process.arch,
+          versions: bridge.versions,
+        })
+      : withOrvo(mainWorldScript, { handshake })
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === 'orvoEvent') this.#options.onContentEvent(JSON.parse(payload))
     })
@@ -80,9 +91,9 @@ export class ContentScriptHost {
       // The content script comes first: it must be listening when the main-world script sends the handshake.
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         worldName: WORLD,
-        source: withOrvo(contentScript, { handshake, mac, developerTools }),
+        source: withOrvo(contentScript, settings),
       }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: withOrvo(pageScripts, mainWorld) }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: mainWorld }),
     ])
   }
 
@@ -91,16 +102,28 @@ export class ContentScriptHost {
     this.#post(envelope)
   }
 
-  /** Calls a function of the content script; undefined while there is no document. */
-  async call(name: 'find' | 'endFind' | 'setTitle', ...values: unknown[]): Promise<unknown> {
-    const given = values.map(value => JSON.stringify(value)).join()
-    return (await this.#evaluate(`orvoContentScript.${name}(${given})`, true))?.value
+  /** Calls a function of the content script and awaits its result; undefined while there is no document. */
+  async call(name: ContentScriptFunction, ...values: unknown[]): Promise<unknown> {
+    if (this.#context === null) return undefined
+    // As arguments, large values (a view's pictures) do not pass through the JavaScript parser.
+    const { result } = await this.#options.session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `(...values) => orvoContentScript.${name}(...values)`,
+      arguments: values.map(value => ({ value })),
+      executionContextId: this.#context,
+      awaitPromise: true,
+      returnByValue: true,
+    })
+    return result.value
   }
 
   /** The path of the oldest file that the page has asked about; "" for one that a script created. */
   async nextFilePath(): Promise<string> {
-    const file = await this.#evaluate('orvoContentScript.nextFile()', false)
-    if (!file?.objectId) return ''
+    if (this.#context === null) return ''
+    const { result: file } = await this.#options.session.send('Runtime.evaluate', {
+      expression: 'orvoContentScript.nextFile()',
+      contextId: this.#context,
+    })
+    if (!file.objectId) return ''
     return (await this.#options.session.send('DOM.getFileInfo', { objectId: file.objectId })).path
   }
 
@@ -109,12 +132,6 @@ export class ContentScriptHost {
     const expression = '0'
     // Fails only when the document is gone already.
     this.#options.session.send('Runtime.evaluate', { expression, userGesture: true }).catch(() => {})
-  }
-
-  async #evaluate(expression: string, returnByValue: boolean) {
-    if (this.#context === null) return undefined
-    const options = { expression, returnByValue, contextId: this.#context }
-    return (await this.#options.session.send('Runtime.evaluate', options)).result
   }
 
   /** Returns a sender bound to the current document, so that no chunk of a message reaches its successor. */

@@ -24,14 +24,38 @@ const NAMED: Readonly<Record<string, { number: number; text?: string }>> = {
 
 const BITS: Readonly<Record<Modifier, number>> = { alt: 1, control: 2, meta: 4, shift: 8 }
 
+/** The chords that a Mac's menu bar would turn into editing commands; elsewhere the page does that itself. */
+const MAC_COMMANDS: Readonly<Record<string, [plain: string, shifted?: string]>> = {
+  a: ['selectAll'],
+  c: ['copy'],
+  x: ['cut'],
+  z: ['undo', 'redo'],
+  arrowleft: ['moveToBeginningOfLine', 'moveToBeginningOfLineAndModifySelection'],
+  arrowright: ['moveToEndOfLine', 'moveToEndOfLineAndModifySelection'],
+}
+
+export const modifierBits = (modifiers: readonly Modifier[]): number =>
+  modifiers.reduce((sum, modifier) => sum | BITS[modifier], 0)
+
+export function editingCommands(key: string, modifiers: readonly Modifier[]): string[] {
+  if (process.platform !== 'darwin' || !modifiers.includes('meta')) return []
+  const command = MAC_COMMANDS[key.toLowerCase()]?.[modifiers.includes('shift') ? 1 : 0]
+  return command ? [command] : []
+}
+
 /** The two events of one stroke, as a keyboard would give them. */
 export function keyStroke(name: string, modifiers: readonly Modifier[]): [KeyEvent, KeyEvent] {
-  const bits = modifiers.reduce((sum, modifier) => sum | BITS[modifier], 0)
   const { text, ...key } = keyNamed(name === ' ' ? 'Space' : name, modifiers.includes('shift'))
-  const stroke = { ...key, modifiers: bits, nativeVirtualKeyCode: key.windowsVirtualKeyCode }
+  const stroke = {
+    ...key,
+    modifiers: modifierBits(modifiers),
+    nativeVirtualKeyCode: key.windowsVirtualKeyCode,
+  }
   // A chord types nothing.
   const types = text !== undefined && !modifiers.some(modifier => modifier !== 'shift')
-  const down: KeyEvent = types ? { type: 'keyDown', text, ...stroke } : { type: 'rawKeyDown', ...stroke }
+  const down: KeyEvent = types
+    ? { type: 'keyDown', text, ...stroke }
+    : { type: 'rawKeyDown', commands: editingCommands(key.key, modifiers), ...stroke }
   return [down, { type: 'keyUp', ...stroke }]
 }
 

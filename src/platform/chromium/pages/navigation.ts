@@ -4,7 +4,8 @@ import { fault } from '../../fault.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
 import { toEngineUrl, toPublicUrl } from '../network/app-scheme.ts'
 import { netError, netErrorOf } from '../network/net-errors.ts'
-import type { NavigationGate } from '../network/request-interception.ts'
+import { isHttp, type NavigationGate } from '../network/request-interception.ts'
+import { interruptIfStuck } from './page-operations.ts'
 
 type Failure = Parameters<NavigationGate['documentFailed']>[0]
 
@@ -13,6 +14,8 @@ export interface NavigationOptions {
   /** The page's top frame. */
   frameId: string
   events: Emitter<PageEvents>
+  /** Whether the page shows the open web, and not the interface. */
+  embedded: boolean
   /** A new document shows. */
   arrived(): void
   loaded(): void
@@ -39,7 +42,6 @@ export class Navigation {
   #started = 0
   /** Whether the last navigation has neither committed nor stopped. */
   #uncommitted = false
-  #hasLoaded = false
   /** The callers of `load` that wait for it to end. */
   readonly #waiting = new Set<(error?: Error) => void>()
 
@@ -66,6 +68,7 @@ export class Navigation {
 
   /** Settles when the load has ended. */
   async load(url: string): Promise<void> {
+    await this.#makeWay()
     const address = toEngineUrl(url)
     this.#requested = requestFor(address)
     const { errorText, loaderId } = await this.#options.session.send('Page.navigate', { url: address })
@@ -78,15 +81,22 @@ export class Navigation {
   }
 
   async reload(): Promise<void> {
+    if (this.url === '') {
+      // There is nothing to load again, but the caller may be waiting for a load to end.
+      this.#setLoading()
+      return this.end()
+    }
+    await this.#makeWay()
     this.#requested = requestFor(toEngineUrl(this.url))
     await this.#options.session.send('Page.reload')
   }
 
   async step(by: 1 | -1): Promise<void> {
     const { session } = this.#options
+    await this.#makeWay()
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + by]
-    if (!entry) return
+    if (!entry || isBlank(entry.url)) return
     this.#requested = requestFor(entry.url)
     await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
@@ -105,9 +115,7 @@ export class Navigation {
     this.#uncommitted = true
     this.#started++
     this.#options.events.raise('navigating', { sameDocument: false })
-    if (this.isLoading) return
-    this.isLoading = true
-    this.#options.events.raise('loading', { on: true })
+    this.#setLoading()
   }
 
   failed({ url, frameId, reason }: Failure): void {
@@ -140,6 +148,24 @@ export class Navigation {
     this.#waiting.clear()
   }
 
+  /** Clears the way for a navigation of ours: a site's pending navigation or endless loop would hold it up. */
+  async #makeWay(): Promise<void> {
+    const { session, embedded } = this.#options
+    if (!embedded || (this.url === '' && !this.#uncommitted)) return
+    if (this.#uncommitted) {
+      // While a navigation is pending, the engine holds back all commands for the page.
+      await session.send('Page.stopLoading')
+      this.#uncommitted = false
+    }
+    await interruptIfStuck(session)
+  }
+
+  #setLoading(): void {
+    if (this.isLoading) return
+    this.isLoading = true
+    this.#options.events.raise('loading', { on: true })
+  }
+
   #loadEnded(): Promise<void> {
     return new Promise((resolve, reject) => {
       this.#waiting.add(error => (error ? reject(error) : resolve()))
@@ -147,12 +173,13 @@ export class Navigation {
   }
 
   #arrive(url: string): void {
+    if (isBlank(url) && this.url === '') return
     // A document that made no request was not announced by the interception.
     this.announce()
     this.#uncommitted = false
     this.leaving = false
     this.#requested = null
-    this.url = toPublicUrl(url)
+    this.url = isBlank(url) ? '' : toPublicUrl(url)
     this.#options.arrived()
   }
 
@@ -169,12 +196,6 @@ export class Navigation {
     // The engine also reports a stop for a refused navigation, which was never announced.
     if (!this.isLoading) return
     const started = this.#started
-    if (!this.#hasLoaded) {
-      // Else there is a way back to the blank page that the engine started with. Before a load has ended, the engine
-      // may still take that one for the current.
-      this.#hasLoaded = true
-      await this.#options.session.send('Page.resetNavigationHistory').catch(ignoreGone)
-    }
     await this.#readHistory()
     if (started !== this.#started) return
     this.end()
@@ -182,12 +203,25 @@ export class Navigation {
   }
 
   async #readHistory(): Promise<void> {
-    const history = await this.#options.session.send('Page.getNavigationHistory').catch(ignoreGone)
+    const { session, embedded } = this.#options
+    const history = await session.send('Page.getNavigationHistory').catch(ignoreGone)
     if (!history) return
-    this.canGoBack = history.currentIndex > 0
-    this.canGoForward = history.currentIndex < history.entries.length - 1
+    const { entries, currentIndex } = history
+    const leadsSomewhere = (index: number) => !isBlank(entries[index]?.url ?? '')
+    this.canGoBack = leadsSomewhere(currentIndex - 1)
+    this.canGoForward = leadsSomewhere(currentIndex + 1)
+    // `history.back()` and the mouse's back button could still reach the blank entry. The engine can only drop all
+    // entries but the current one, so a view does that only when no other would be lost.
+    const blankBehind = currentIndex > 0 && !leadsSomewhere(0)
+    if (blankBehind && (!embedded || entries.length === 2) && !this.#uncommitted) {
+      this.canGoBack = this.canGoForward = false
+      await session.send('Page.resetNavigationHistory').catch(ignoreGone)
+    }
   }
 }
+
+/** Every page starts with a blank document of the engine's making, which our callers never get to see. */
+const isBlank = (url: string) => !isHttp(url)
 
 /** An address in the form that request interception reports: normalised, without its fragment. */
 const requestFor = (url: string) => (URL.canParse(url) ? new URL(url).href : url).replace(/#.*/, '')

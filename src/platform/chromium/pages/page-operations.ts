@@ -1,10 +1,13 @@
 import { within } from '../../../node/within.ts'
-import type { Page } from '../../contract.ts'
+import type { Modifier, Page } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
+import { keyStroke } from './key-events.ts'
 
 const SCRIPT_MS = 30_000
 const CAPTURE_MS = 5000
+/** A page that cannot evaluate a constant in this time counts as stuck. */
+const STUCK_MS = 1000
 
 /** Runs a script in an isolated world of its own, apart from both the page's scripts and the content script. */
 export async function runScript(
@@ -13,8 +16,11 @@ export async function runScript(
   expression: string,
   { gesture = false, timeoutMs = SCRIPT_MS }: NonNullable<Parameters<Page['run']>[1]>,
 ): Promise<unknown> {
+  const deadline = performance.now() + timeoutMs
   const running = async () => {
     const world = await session.send('Page.createIsolatedWorld', { frameId, worldName: 'orvo script' })
+    // A page that was stuck answers once it is interrupted. The caller has then been told that the script did not run.
+    if (performance.now() >= deadline) return null
     return session.send('Runtime.evaluate', {
       expression,
       contextId: world.executionContextId,
@@ -25,17 +31,35 @@ export async function runScript(
       timeout: timeoutMs,
     })
   }
-  const started = performance.now()
   // The engine's timeout covers neither a promise that never settles nor a page that is unresponsive.
   const answer = await within(timeoutMs, running()).catch(error => {
     // The engine's error for a script that it terminated differs between versions, so go by the clock.
-    if (performance.now() - started >= timeoutMs) return null
+    if (performance.now() >= deadline) return null
     throw error
   })
-  if (answer === null) throw fault('FAILED', 'The script took too long.')
+  if (answer === null) {
+    await interruptIfStuck(session)
+    throw fault('FAILED', 'The script took too long.')
+  }
   const { result, exceptionDetails: thrown } = answer
   if (thrown) throw fault('FAILED', thrown.exception?.description?.split('\n')[0] ?? thrown.text)
   return result.value
+}
+
+export async function pressKey(session: CdpSession, key: string, modifiers: Modifier[]): Promise<void> {
+  const events = keyStroke(key, modifiers).map(event => session.send('Input.dispatchKeyEvent', event))
+  // The engine answers only when the page has handled the key.
+  if (await within(SCRIPT_MS, Promise.all(events))) return
+  await interruptIfStuck(session)
+  throw fault('FAILED', 'The page did not respond to the key.')
+}
+
+/** Ends the script of a page that is stuck in a loop, where it would hold up every later command and navigation. */
+export async function interruptIfStuck(session: CdpSession): Promise<void> {
+  // A failure is an answer too: the page has crashed or closed, and runs no script.
+  const answered = (command: Promise<unknown>) => within(STUCK_MS, Promise.allSettled([command]))
+  if (await answered(session.send('Runtime.evaluate', { expression: '0' }))) return
+  await answered(session.send('Runtime.terminateExecution'))
 }
 
 export async function capture(session: CdpSession): ReturnType<Page['capture']> {

@@ -1,44 +1,57 @@
+import type { Protocol } from 'devtools-protocol'
 import type { Modifier, Page, PageEvents, Profile, Sender } from '../../contract.ts'
 import { Emitter } from '../../emitter.ts'
 import { fault } from '../../fault.ts'
 import { log } from '../../log.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
+import { fireAndForget } from '../cdp/fire-and-forget.ts'
 import type { Engine } from '../engines/engine.ts'
 import { type Envelope, envelope, quote } from '../messaging/envelope.ts'
 import { toPublicUrl } from '../network/app-scheme.ts'
 import { isHttp, type NavigationGate } from '../network/request-interception.ts'
 import type { ContentScriptEvent } from './content-script-events.ts'
-import { ContentScriptHost, type ContentScriptOptions } from './content-script-host.ts'
-import { keyStroke } from './key-events.ts'
+import { type BridgeOptions, ContentScriptHost } from './content-script-host.ts'
 import { Navigation } from './navigation.ts'
-import { capture, runScript } from './page-operations.ts'
+import { capture, pressKey, runScript } from './page-operations.ts'
 
 type NavigationRule = Parameters<Page['setNavigationRule']>[0]
 type NewWindowRule = Parameters<Page['setNewWindowRule']>[0]
 
-export interface PageOptions extends Pick<ContentScriptOptions, 'bridge' | 'versions' | 'developerTools'> {
+export type JavaScriptDialog = Protocol.Page.JavascriptDialogOpeningEvent
+
+/** Receives a message of the page. `reply` reaches the document that sent it, and is dropped once that is gone. */
+export type MessageReceiver = (
+  sender: Sender,
+  message: Extract<Envelope, { channel: string }>,
+  reply: (text: string) => void,
+) => void
+
+export interface PageOptions {
   engine: Engine
   targetId: string
   profile: Profile
-  /** Receives a message of the page. `reply` reaches the document that sent it, and is dropped once that is gone. */
-  receive(
-    sender: Sender,
-    message: Extract<Envelope, { channel: string }>,
-    reply: (text: string) => void,
-  ): void
+  /** Null for a view's page. */
+  bridge: (BridgeOptions & { receive: MessageReceiver }) | null
 }
 
-/** What a page reports to the window that shows it. */
+/** The window or the view that a page belongs to. */
 export interface PageOwner {
-  /** The person wants to close the window; returns whether it may close. */
-  closeRequested(): boolean
-  /** A document has drawn something. */
-  painted(): void
-  loaded(): void
+  /** Resolves to whether the dialog is accepted, or to null to leave it to the engine's own window. */
+  answerDialog(dialog: JavaScriptDialog): Promise<boolean | null>
   onContentEvent(event: ContentScriptEvent): void
+  /** Resolves to the paths for a view's file field; none when it is cancelled. */
+  chooseFiles?(): Promise<string[]>
+  /** A caller is about to act on the page, so what the page does next is no answer to the person. */
+  automated?(): void
+  /** A document has drawn something. */
+  painted?(): void
+  loaded?(): void
   /** `lost` when the engine has ended unasked. */
-  ended(lost: boolean): void
+  ended?(lost: boolean): void
 }
+
+/** With nobody to ask, an alert is acknowledged, a page may be left, and every question is declined. */
+export const defaultAnswer = ({ type }: JavaScriptDialog) => type === 'alert' || type === 'beforeunload'
 
 let lastId = 0
 
@@ -52,56 +65,56 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   readonly targetId: string
   /** Every frame that is known to belong to this page. */
   readonly frames: Set<string>
+  readonly session: CdpSession
+  readonly contentScript: ContentScriptHost
   title = ''
   destroyed = false
-  /** The window whose page this is, if it has one of its own. */
   owner: PageOwner | undefined
 
   readonly #options: PageOptions
-  readonly #session: CdpSession
-  readonly #contentScript: ContentScriptHost
   readonly #navigation: Navigation
   #navigationRule: NavigationRule = () => false
   #newWindowRule: NewWindowRule = () => {}
   #fixedTitle: string | null = null
 
-  private constructor(parts: PageOptions, session: CdpSession) {
+  private constructor(options: PageOptions, session: CdpSession) {
     super()
-    this.#options = parts
-    this.#session = session
-    this.profile = parts.profile
-    this.targetId = parts.targetId
-    this.frames = new Set([parts.targetId])
-    this.#contentScript = new ContentScriptHost({
-      ...parts,
+    this.#options = options
+    this.session = session
+    this.profile = options.profile
+    this.targetId = options.targetId
+    this.frames = new Set([options.targetId])
+    this.contentScript = new ContentScriptHost({
+      bridge: options.bridge,
       session,
-      frameId: parts.targetId,
+      frameId: options.targetId,
       onContentEvent: event => this.#onContentEvent(event),
       onMessages: (list, stale) => this.#onMessages(list, stale),
     })
     this.#navigation = new Navigation({
       session,
-      frameId: parts.targetId,
+      frameId: options.targetId,
       events: this,
+      embedded: !options.bridge,
       arrived: () => {
         this.title = ''
-        if (this.owner) this.#contentScript.grantUserActivation()
+        if (options.bridge) this.contentScript.grantUserActivation()
         this.raise('arrived', {})
       },
-      loaded: () => this.owner?.loaded(),
+      loaded: () => this.owner?.loaded?.(),
     })
   }
 
   /** Attaches to a page target. Call it before the page loads anything. */
-  static async attach(parts: PageOptions): Promise<EnginePage> {
-    const { engine, targetId } = parts
+  static async attach(options: PageOptions): Promise<EnginePage> {
+    const { engine, targetId } = options
     const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
     const session = engine.session(sessionId)
-    const page = new EnginePage(parts, session)
+    const page = new EnginePage(options, session)
     session.on('Page.lifecycleEvent', ({ frameId, name }) => {
-      if (frameId === targetId && name === 'firstContentfulPaint' && page.url) page.owner?.painted()
+      if (frameId === targetId && name === 'firstContentfulPaint' && page.url) page.owner?.painted?.()
     })
-    session.on('Page.javascriptDialogOpening', ({ type }) => page.#answerDialog(type))
+    session.on('Page.javascriptDialogOpening', dialog => fireAndForget(page.#answerDialog(dialog)))
     await page.#instrument(session)
     return page
   }
@@ -122,32 +135,41 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     return this.#navigation.canGoForward
   }
 
+  /** Whether the engine is about to leave the document. */
+  get leaving(): boolean {
+    return this.#navigation.leaving
+  }
+
   async load(url: string): Promise<void> {
+    this.owner?.automated?.()
     await this.#navigation.load(url)
   }
 
   reload(): void {
-    this.#fireAndForget(this.#navigation.reload())
+    this.owner?.automated?.()
+    fireAndForget(this.#navigation.reload())
   }
 
   goBack(): void {
-    this.#fireAndForget(this.#navigation.step(-1))
+    this.owner?.automated?.()
+    fireAndForget(this.#navigation.step(-1))
   }
 
   goForward(): void {
-    this.#fireAndForget(this.#navigation.step(1))
+    this.owner?.automated?.()
+    fireAndForget(this.#navigation.step(1))
   }
 
   stop(): void {
-    this.#fireAndForget(this.#session.send('Page.stopLoading'))
+    fireAndForget(this.session.send('Page.stopLoading'))
   }
 
   close(): void {
-    this.#fireAndForget(this.#options.engine.send('Target.closeTarget', { targetId: this.targetId }))
+    fireAndForget(this.#options.engine.send('Target.closeTarget', { targetId: this.targetId }))
   }
 
   send(channel: string, payload: unknown): void {
-    if (!this.destroyed) this.#contentScript.post(envelope(`"channel":${quote(channel)}`, payload))
+    if (!this.destroyed) this.contentScript.post(envelope(`"channel":${quote(channel)}`, payload))
   }
 
   setNavigationRule(rule: NavigationRule): void {
@@ -159,27 +181,28 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   }
 
   run(script: string, options: Parameters<Page['run']>[1] = {}): Promise<unknown> {
-    return runScript(this.#session, this.targetId, script, options)
+    if (options.gesture) this.owner?.automated?.()
+    return runScript(this.session, this.targetId, script, options)
   }
 
   async press(key: string, modifiers: Modifier[] = []): Promise<void> {
-    const strokes = keyStroke(key, modifiers)
-    await Promise.all(strokes.map(event => this.#session.send('Input.dispatchKeyEvent', event)))
+    this.owner?.automated?.()
+    await pressKey(this.session, key, modifiers)
   }
 
   capture(): ReturnType<Page['capture']> {
-    return capture(this.#session)
+    return capture(this.session)
   }
 
   async find(text: string, options: Parameters<Page['find']>[1]): ReturnType<Page['find']> {
-    const found = (await this.#contentScript.call('find', text, options)) as
+    const found = (await this.contentScript.call('find', text, options)) as
       | Awaited<ReturnType<Page['find']>>
       | undefined
     return found ?? { matches: 0, current: 0 }
   }
 
   endFind(): void {
-    this.#fireAndForget(this.#contentScript.call('endFind'))
+    fireAndForget(this.contentScript.call('endFind'))
   }
 
   mayLoad({ url, frameId, redirected }: Parameters<NavigationGate['mayLoad']>[0]): boolean {
@@ -197,13 +220,13 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   /** Sets the title, and sets it again whenever the page changes it. */
   fixTitle(title: string): void {
     this.#fixedTitle = title
-    this.#fireAndForget(this.#contentScript.call('setTitle', title))
+    fireAndForget(this.contentScript.call('setTitle', title))
   }
 
   /** Resolves once every frame that the page has at this moment is in `frames`. */
   async syncFrames(): Promise<void> {
     // A session keeps its order, so the answer comes after all `frameAttached` events. It fails only for a closed page.
-    await this.#session.send('Page.getFrameTree').catch(() => {})
+    await this.session.send('Page.getFrameTree').catch(() => {})
   }
 
   crashed(reason: string, exitCode: number): void {
@@ -215,7 +238,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     this.destroyed = true
     this.#navigation.end(fault('CLOSED', 'This page is closed.'))
     this.raise('destroyed', {})
-    this.owner?.ended(lost)
+    this.owner?.ended?.(lost)
   }
 
   /** Sets up a session, the page's own or an out-of-process frame's: frame tracking, pop-ups and our scripts. */
@@ -229,14 +252,15 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     })
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = this.#options.engine.session(sessionId)
-      this.#fireAndForget(
-        this.#instrument(frame).finally(() => frame.send('Runtime.runIfWaitingForDebugger')),
-      )
+      fireAndForget(this.#instrument(frame).finally(() => frame.send('Runtime.runIfWaitingForDebugger')))
     })
+    session.on('Page.fileChooserOpened', chooser => fireAndForget(this.#chooseFiles(session, chooser)))
     await Promise.all([
       session.send('Page.enable'),
+      // A headless engine has no file dialog to show.
+      this.#options.bridge ?? session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      this.#contentScript.install(session),
+      this.contentScript.install(session),
       session.send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,
@@ -265,12 +289,28 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     }
   }
 
-  #answerDialog(type: string): void {
-    let accept = type === 'alert'
-    if (type === 'beforeunload') accept = this.#navigation.leaving || (this.owner?.closeRequested() ?? true)
-    // In a visible window the engine shows the other dialogs to the person itself.
-    else if (!this.#options.engine.hidden) return
-    this.#fireAndForget(this.#session.send('Page.handleJavaScriptDialog', { accept }))
+  async #answerDialog(dialog: JavaScriptDialog): Promise<void> {
+    // A navigation closes the dialog while the person is still being asked. Their answer must not go to a later one.
+    let open = true
+    const unsubscribe = this.session.on('Page.javascriptDialogClosed', () => {
+      open = false
+      unsubscribe()
+    })
+    const accept = this.owner ? await this.owner.answerDialog(dialog) : defaultAnswer(dialog)
+    if (accept === null || !open) return
+    await this.session.send('Page.handleJavaScriptDialog', { accept, promptText: dialog.defaultPrompt })
+  }
+
+  async #chooseFiles(session: CdpSession, chooser: Protocol.Page.FileChooserOpenedEvent): Promise<void> {
+    const { backendNodeId, mode } = chooser
+    // Without a node it is the File System Access API, which cannot be answered.
+    if (backendNodeId === undefined) return
+    const { document } = this.contentScript
+    const chosen = (await this.owner?.chooseFiles?.()) ?? []
+    // The files were chosen for the site that asked, and the node's id may by now belong to another.
+    if (chosen.length === 0 || document !== this.contentScript.document) return
+    const files = mode === 'selectSingle' ? chosen.slice(0, 1) : chosen
+    await session.send('DOM.setFileInputFiles', { backendNodeId, files })
   }
 
   #onContentEvent(event: ContentScriptEvent): void {
@@ -289,23 +329,18 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   }
 
   #onMessages(list: string, stale: boolean): void {
-    const { document } = this.#contentScript
+    const { document } = this.contentScript
     const reply = (text: string) => {
-      if (!stale && document === this.#contentScript.document) this.#contentScript.post(text)
+      if (!stale && document === this.contentScript.document) this.contentScript.post(text)
     }
     const messages = parseList(list)
     const sender: Sender = { page: this, frame: stale ? null : { url: this.url, top: true } }
     for (const message of messages) {
       if ('file' in message) {
-        const path = this.#contentScript.nextFilePath().catch(() => '')
+        const path = this.contentScript.nextFilePath().catch(() => '')
         void path.then(path => reply(envelope(`"answer":${message.file}`, path)))
-      } else if ('channel' in message) this.#options.receive(sender, message, reply)
+      } else if ('channel' in message) this.#options.bridge?.receive(sender, message, reply)
     }
-  }
-
-  /** For commands whose caller does not wait. They fail when the page has closed, and then nothing is left to do. */
-  #fireAndForget(doing: Promise<unknown>): void {
-    doing.catch(error => log('debug', 'platform.page_missed', { error }))
   }
 }
 

@@ -1,7 +1,119 @@
-import { fault } from '../../fault.ts'
+import type { Bounds, Clipboard, Dialogs, Nothing, View } from '../../contract.ts'
+import { Emitter } from '../../emitter.ts'
+import { fireAndForget } from '../cdp/fire-and-forget.ts'
+import type { ContentScriptEvent } from '../pages/content-script-events.ts'
+import { defaultAnswer, type EnginePage, type JavaScriptDialog, type PageOwner } from '../pages/page.ts'
+import { dispatchInput } from './dispatch-input.ts'
+import { askPerson, siteOf } from './page-dialogs.ts'
+import type { ViewInput } from './view-input.ts'
+
+/** What a view needs to serve the person who uses it. */
+export interface ViewServices {
+  dialogs: Dialogs
+  clipboard: Clipboard
+}
+
+/** A view that nobody sees is never laid out smaller than this, so that a script reads a page of a usual shape. */
+const MIN_UNSEEN = { width: 320, height: 240 }
+const DEFAULT_SIZE = { width: 1280, height: 800 }
+/** Enough for "Are you sure?" and "Done". A page that opens dialogs in a loop must not hold the person for ever. */
+const DIALOGS_PER_INPUT = 3
 
 /**
- * Pages inside the main window come with the tasks' browser. Until then this is what `newView` fails with; nobody can
- * hold a view, so `attach`, `attachBehind` and `detach` have nothing to do.
+ * A web page embedded in the main window. One Chromium cannot draw another's page, so the view lives in its profile's
+ * headless engine, and a `ViewMirror` shows its pictures in the window and brings the person's input back. This class
+ * is the headless end: the page's size, that input, and the dialogs that the page opens.
  */
-export const viewsNotHere = () => fault('NOT_HERE', 'This build cannot show web pages inside its window yet.')
+export class EngineView extends Emitter<{ placed: Nothing }> implements View, PageOwner {
+  readonly page: EnginePage
+  bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 }
+
+  readonly #services: ViewServices
+  #shown = false
+  #pixelRatio = 1
+  /** The device metrics that the engine has, as JSON. */
+  #layout = ''
+  /** How many dialogs the page may still show the person. Their input refills it, and a script's empties it. */
+  #dialogsLeft = 0
+
+  private constructor(page: EnginePage, services: ViewServices) {
+    super()
+    this.page = page
+    this.#services = services
+    page.owner = this
+  }
+
+  static async create(page: EnginePage, services: ViewServices): Promise<EngineView> {
+    const view = new EngineView(page, services)
+    // A headless page never has the focus: without this it shows no caret and fires no focus events.
+    await Promise.all([
+      view.#layOut(),
+      page.session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+    ])
+    return view
+  }
+
+  setBounds(bounds: Bounds): void {
+    this.bounds = { ...bounds }
+    fireAndForget(this.#layOut())
+    this.raise('placed', {})
+  }
+
+  /** The view shows in a window with this pixel ratio. */
+  show(pixelRatio: number): void {
+    this.#shown = true
+    this.#pixelRatio = pixelRatio
+    fireAndForget(this.#layOut())
+  }
+
+  hide(): void {
+    this.#shown = false
+    this.#dialogsLeft = 0
+    fireAndForget(this.#layOut())
+  }
+
+  input(input: ViewInput): void {
+    if (input.type === 'text' || ('action' in input && input.action === 'down')) {
+      this.#dialogsLeft = DIALOGS_PER_INPUT
+    }
+    fireAndForget(dispatchInput(this.page.session, input))
+  }
+
+  automated(): void {
+    this.#dialogsLeft = 0
+  }
+
+  async answerDialog(dialog: JavaScriptDialog): Promise<boolean> {
+    if (!this.#mayAskPerson()) return defaultAnswer(dialog)
+    return askPerson(this.#services.dialogs, dialog)
+  }
+
+  async chooseFiles(): Promise<string[]> {
+    if (!this.#mayAskPerson()) return []
+    return this.#services.dialogs.chooseFiles({
+      title: `Upload to ${siteOf(this.page.url)}`,
+      button: 'Choose',
+    })
+  }
+
+  onContentEvent(event: ContentScriptEvent): void {
+    // The headless engine has a clipboard of its own. Only the person's copying may reach the real one.
+    if (event.kind === 'copied' && this.#dialogsLeft > 0) {
+      fireAndForget(this.#services.clipboard.writeText(event.text))
+    }
+  }
+
+  #mayAskPerson(): boolean {
+    return this.#dialogsLeft-- > 0
+  }
+
+  async #layOut(): Promise<void> {
+    const roomy = this.bounds.width >= MIN_UNSEEN.width && this.bounds.height >= MIN_UNSEEN.height
+    const { width, height } = this.#shown || roomy ? this.bounds : DEFAULT_SIZE
+    const metrics = { width, height, deviceScaleFactor: this.#pixelRatio, mobile: false }
+    const layout = JSON.stringify(metrics)
+    if (layout === this.#layout) return
+    this.#layout = layout
+    await this.page.session.send('Emulation.setDeviceMetricsOverride', metrics)
+  }
+}

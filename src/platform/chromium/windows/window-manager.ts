@@ -4,12 +4,11 @@ import { fault } from '../../fault.ts'
 import { logIgnored } from '../../log.ts'
 import { blankWindow, type EnginePool } from '../engines/engine-pool.ts'
 import type { EngineProfile } from '../engines/profile.ts'
-import { EnginePage, type PageOptions } from '../pages/page.ts'
+import { EnginePage, type MessageReceiver } from '../pages/page.ts'
 import { EngineWindow, type EngineWindowOptions } from './window.ts'
 
-export interface WindowManagerOptions
-  extends Pick<EngineWindowOptions, 'activated' | 'quit'>,
-    Pick<PageOptions, 'receive'> {
+export interface WindowManagerOptions extends Pick<EngineWindowOptions, 'activated' | 'quit'> {
+  receive: MessageReceiver
   engines: EnginePool
   profile: EngineProfile
   version: string
@@ -50,7 +49,7 @@ export class WindowManager implements Windows {
 
   async #make(options: WindowOptions): Promise<EngineWindow> {
     const { engines, profile, version, receive, pageMade, activated, quit, windowsGone } = this.#options
-    const bridge = await readFile(options.bridge, 'utf8').catch(error => {
+    const script = await readFile(options.bridge, 'utf8').catch(error => {
       throw fault('FAILED', `The page's bridge script is missing: ${options.bridge}`, error)
     })
     const running = await engines.startMain(flagsFor(options))
@@ -60,10 +59,12 @@ export class WindowManager implements Windows {
       engine,
       targetId,
       profile,
-      bridge,
-      versions: { shell: version, engine: engine.version, runtime: process.versions.node },
-      developerTools: options.developerTools,
-      receive,
+      bridge: {
+        script,
+        versions: { shell: version, engine: engine.version, runtime: process.versions.node },
+        developerTools: options.developerTools,
+        receive,
+      },
     })
     pages.add(page)
     pageMade(page)

@@ -1,10 +1,13 @@
 import type { Protocol } from 'devtools-protocol'
-import type { Bounds, Window, WindowEvents } from '../../contract.ts'
+import type { Bounds, View, Window, WindowEvents } from '../../contract.ts'
 import { Emitter, mayPass } from '../../emitter.ts'
-import { log, logIgnored } from '../../log.ts'
+import { logIgnored } from '../../log.ts'
+import { fireAndForget } from '../cdp/fire-and-forget.ts'
 import type { Engine } from '../engines/engine.ts'
 import type { ContentScriptEvent } from '../pages/content-script-events.ts'
-import type { EnginePage, PageOwner } from '../pages/page.ts'
+import { defaultAnswer, type EnginePage, type JavaScriptDialog, type PageOwner } from '../pages/page.ts'
+import { EngineView } from '../views/view.ts'
+import { ViewMirror } from '../views/view-mirror.ts'
 
 /** DevTools has no event for a window's bounds or state, so they are polled this often. */
 const POLL_MS = 500
@@ -32,6 +35,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
 
   readonly #options: EngineWindowOptions
   readonly #pollTimer: NodeJS.Timeout
+  /** The attached views, by the ids of their pages. */
+  readonly #mirrors = new Map<number, ViewMirror>()
   #state: State = 'normal'
   #focused = false
   /** The bounds at the last poll: a move or resize has ended once two polls agree. */
@@ -45,7 +50,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     this.#options = options
     this.page = options.page
     this.page.owner = this
-    this.#pollTimer = setInterval(() => this.#fireAndForget(this.#poll()), POLL_MS)
+    this.#pollTimer = setInterval(() => fireAndForget(this.#poll()), POLL_MS)
   }
 
   static async open(options: EngineWindowOptions): Promise<EngineWindow> {
@@ -86,7 +91,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
 
   focus(): void {
     const { engine, page } = this.#options
-    this.#fireAndForget(engine.send('Target.activateTarget', { targetId: page.targetId }))
+    fireAndForget(engine.send('Target.activateTarget', { targetId: page.targetId }))
   }
 
   restore(): void {
@@ -105,17 +110,34 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     logIgnored('placeButtons')
   }
 
-  // See view.ts.
-  attach(): void {}
+  attach(view: View): void {
+    const { page } = view
+    if (!(view instanceof EngineView) || this.destroyed || page.destroyed || this.#mirrors.has(page.id))
+      return
+    this.#mirrors.set(page.id, new ViewMirror(view, this.page, () => this.detach(view)))
+  }
+
+  /** A headless page can be captured without being in any window. */
   attachBehind(): void {}
-  detach(): void {}
+
+  detach({ page }: View): void {
+    this.#mirrors.get(page.id)?.close()
+    this.#mirrors.delete(page.id)
+  }
 
   /** Raises `closing`; returns whether nobody prevented it. */
   mayClose(): boolean {
     return mayPass(event => this.raise('closing', event))
   }
 
-  closeRequested(): boolean {
+  async answerDialog(dialog: JavaScriptDialog): Promise<boolean | null> {
+    if (dialog.type === 'beforeunload') return this.page.leaving || this.#closeRequested()
+    // In a visible window the engine shows the other dialogs to the person itself.
+    return this.#options.engine.hidden ? defaultAnswer(dialog) : null
+  }
+
+  /** The person wants to close the window; returns whether it may close. */
+  #closeRequested(): boolean {
     // On a Mac the engine's "Quit" reaches us as a request to close the window. Nobody can close a hidden window, so
     // for one it means quit.
     if (process.platform !== 'darwin' || !this.#hidden) return this.mayClose()
@@ -135,6 +157,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
 
   onContentEvent(event: ContentScriptEvent): void {
     if (event.kind === 'focus') this.#focused = event.on
+    else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
     else if (event.kind === 'key') {
       if (event.command === 'close') this.close()
       else this.#options.quit()
@@ -143,6 +166,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
 
   ended(lost: boolean): void {
     clearInterval(this.#pollTimer)
+    for (const { view } of this.#mirrors.values()) this.detach(view)
     this.destroyed = true
     this.visible = false
     this.raise('closed', {})
@@ -197,14 +221,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
       const { id: windowId } = await this.#read()
       await this.#options.engine.send('Browser.setWindowBounds', { windowId, bounds })
     }
-    this.#fireAndForget(place())
-  }
-
-  /** For commands whose caller does not wait. They fail when the window has closed, and then nothing is left to do. */
-  #fireAndForget(doing: Promise<unknown>): void {
-    doing.catch(error => {
-      if (!this.destroyed && !this.#options.engine.ending) log('debug', 'platform.window_missed', { error })
-    })
+    fireAndForget(place())
   }
 }
 

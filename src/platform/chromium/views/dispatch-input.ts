@@ -1,0 +1,32 @@
+import type { CdpSession } from '../cdp/cdp-connection.ts'
+import { editingCommands, modifierBits } from '../pages/key-events.ts'
+import type { ViewInput } from './view-input.ts'
+
+const MOUSE_TYPES = { down: 'mousePressed', move: 'mouseMoved', up: 'mouseReleased' } as const
+/** In the order of `MouseEvent.button`. */
+const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
+
+/** Replays the person's input in a view's page. */
+export function dispatchInput(session: CdpSession, input: ViewInput): Promise<unknown> {
+  if (input.type === 'text') return session.send('Input.insertText', { text: input.text })
+  const modifiers = modifierBits(input.modifiers)
+  switch (input.type) {
+    case 'wheel':
+      return session.send('Input.dispatchMouseEvent', { ...input, type: 'mouseWheel', modifiers })
+    case 'mouse': {
+      const { action, x, y, buttons, clickCount } = input
+      // A move counts as a drag only when it names the button that is held.
+      const button = action === 'move' ? (buttons & 1 ? 'left' : 'none') : BUTTONS[input.button]
+      const type = MOUSE_TYPES[action]
+      return session.send('Input.dispatchMouseEvent', { type, x, y, button, buttons, clickCount, modifiers })
+    }
+    case 'key': {
+      const { action, key, code, keyCode, text, repeat, location } = input
+      const stroke = { key, code, windowsVirtualKeyCode: keyCode, autoRepeat: repeat, location, modifiers }
+      if (action === 'up') return session.send('Input.dispatchKeyEvent', { ...stroke, type: 'keyUp' })
+      const commands = editingCommands(key, input.modifiers)
+      const type = text ? 'keyDown' : 'rawKeyDown'
+      return session.send('Input.dispatchKeyEvent', { ...stroke, type, text, commands })
+    }
+  }
+}

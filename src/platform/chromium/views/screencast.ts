@@ -1,0 +1,50 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { PlatformError } from '../../contract.ts'
+import type { CdpSession } from '../cdp/cdp-connection.ts'
+
+export interface Picture {
+  /** A JPEG. */
+  base64: string
+  /** In CSS pixels. */
+  width: number
+}
+
+const JPEG_QUALITY = 90
+const RETRY_MS = 50
+
+/** Streams a page's pictures, one whenever it has changed. Returns the function that stops that. */
+export function startScreencast(session: CdpSession, onPicture: (picture: Picture) => void): () => void {
+  let running = true
+  const unsubscribe = session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
+    // At once: the engine drops frames while it waits for this, and the dropped one may be the page's last.
+    session.send('Page.screencastFrameAck', { sessionId }).catch(ignoreClosed)
+    onPicture({ base64: data, width: metadata.deviceWidth })
+  })
+
+  const start = async () => {
+    while (running) {
+      try {
+        await session.send('Page.startScreencast', {
+          format: 'jpeg',
+          quality: JPEG_QUALITY,
+          sendLastFrame: true,
+        })
+        return
+      } catch (error) {
+        // Around a navigation it fails with "Not attached to an active page". Once started, it lasts over them.
+        if ((error as PlatformError).code === 'CLOSED') return
+        await sleep(RETRY_MS)
+      }
+    }
+  }
+  void start()
+
+  return () => {
+    running = false
+    unsubscribe()
+    session.send('Page.stopScreencast').catch(ignoreClosed)
+  }
+}
+
+/** A page that has closed or is being replaced sends no more pictures anyway. */
+const ignoreClosed = () => {}

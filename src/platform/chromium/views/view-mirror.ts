@@ -1,0 +1,78 @@
+import { fireAndForget } from '../cdp/fire-and-forget.ts'
+import type { EnginePage } from '../pages/page.ts'
+import { type Picture, startScreencast } from './screencast.ts'
+import type { EngineView } from './view.ts'
+
+/** Shows one attached view in the window's page, on the surface that `injected/view-surface.ts` keeps for it. */
+export class ViewMirror {
+  readonly view: EngineView
+
+  readonly #host: EnginePage
+  readonly #unsubscribe: (() => void)[]
+  /** Present while the view shows. */
+  #stopScreencast: (() => void) | undefined
+  /** False from a reload of the interface until the next `setBounds`: the old place may hold something else now. */
+  #placed = true
+  /** The newest picture that is not drawn yet. Older ones are dropped, so a slow window never falls behind. */
+  #next: Picture | undefined
+  #drawing = false
+
+  constructor(view: EngineView, host: EnginePage, onDestroyed: () => void) {
+    this.view = view
+    this.#host = host
+    this.#unsubscribe = [
+      view.on('placed', () => this.#update(true)),
+      view.page.on('arrived', () => this.#update(this.#placed)),
+      view.page.on('destroyed', onDestroyed),
+      host.on('arrived', () => this.#update(false)),
+    ]
+    this.#update(true)
+  }
+
+  close(): void {
+    for (const unsubscribe of this.#unsubscribe) unsubscribe()
+    this.#update(false)
+  }
+
+  #update(placed: boolean): void {
+    this.#placed = placed
+    // A blank view would cover the interface with a white box.
+    if (placed && this.view.page.url !== '') this.#show()
+    else this.#hide()
+  }
+
+  #show(): void {
+    const { page, bounds } = this.view
+    fireAndForget(this.#callSurface('placeView', bounds))
+    this.#stopScreencast ??= startScreencast(page.session, picture => {
+      this.#next = picture
+      if (!this.#drawing) fireAndForget(this.#draw())
+    })
+  }
+
+  #hide(): void {
+    if (!this.#stopScreencast) return
+    this.#stopScreencast()
+    this.#stopScreencast = undefined
+    this.#next = undefined
+    this.view.hide()
+    fireAndForget(this.#callSurface('removeView'))
+  }
+
+  async #draw(): Promise<void> {
+    this.#drawing = true
+    try {
+      for (let picture = this.#next; picture; picture = this.#next) {
+        this.#next = undefined
+        await this.#callSurface('drawView', picture.base64, picture.width)
+      }
+    } finally {
+      this.#drawing = false
+    }
+  }
+
+  async #callSurface(name: 'placeView' | 'drawView' | 'removeView', ...values: unknown[]): Promise<void> {
+    const pixelRatio = await this.#host.contentScript.call(name, this.view.page.id, ...values)
+    if (typeof pixelRatio === 'number' && this.#stopScreencast) this.view.show(pixelRatio)
+  }
+}

@@ -1,0 +1,184 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page as PersonsPage } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import type { Page } from '../../contract.ts'
+import { asPerson, eventually, inPage, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
+
+const BOUNDS = { x: 200, y: 100, width: 400, height: 300 }
+const WHITE = [255, 255, 255]
+const INTERFACE = `<body style="background: white"><script>
+  heard = []
+  for (const name of ['keydown', 'keyup', 'mousedown', 'click', 'wheel', 'input', 'paste'])
+    addEventListener(name, () => heard.push(name), true)
+</script>`
+
+/** A view that may go anywhere, and a site that serves these documents. */
+async function openView(documents: Record<string, string>) {
+  const web = startWeb()
+  const site = await serveWeb(({ url = '' }, response) => {
+    if (url === '/hang') return
+    const download = url === '/download' && { 'content-disposition': 'attachment' }
+    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', ...download })
+    response.end(documents[url] ?? `<title>${url}</title>`)
+  })
+  const view = await (await web.profiles.open('persist:task')).newView()
+  view.page.setNavigationRule(() => true)
+  return { web, site, view, page: view.page }
+}
+
+/** The same, showing its first document in a window. */
+async function showView(document: string) {
+  const opened = await openView({ '/': document, '/blue': '<body style="background: blue">' })
+  const window = await openWindow(opened.web, { '/': INTERFACE })
+  await window.page.load('app://app/')
+  opened.view.setBounds(BOUNDS)
+  window.attach(opened.view)
+  await opened.page.load(opened.site)
+  const person = await asPerson(opened.web)
+  await person.waitForFunction('document.documentElement.lastElementChild !== document.body')
+  /** Clicks where the person sees an element of the view. */
+  const click = async (id: string) => {
+    const { x, y } = (await inPage(
+      opened.page,
+      `return ${id}.getBoundingClientRect().toJSON()`,
+    )) as typeof BOUNDS
+    await person.mouse.click(BOUNDS.x + x + 5, BOUNDS.y + y + 5)
+  }
+  return { ...opened, window, person, click }
+}
+
+/** What the person sees at a point of the window, with each channel rounded to off or on. */
+async function colourAt(person: PersonsPage, x: number, y: number): Promise<unknown> {
+  const png = await person.screenshot({ clip: { x, y, width: 1, height: 1 } })
+  return person.evaluate(`(async () => {
+    const context = new OffscreenCanvas(1, 1).getContext('2d')
+    context.drawImage(await createImageBitmap(new Blob([Uint8Array.from([${png.join()}])])), 0, 0)
+    return [...context.getImageData(0, 0, 1, 1).data.slice(0, 3)].map(value => value > 127 ? 255 : 0)
+  })()`)
+}
+
+const loaded = (page: Page) => new Promise<void>(resolve => page.on('loading', ({ on }) => on || resolve()))
+
+test('an attached view shows in its bounds, over navigations, until it is detached or the interface reloads', async () => {
+  const { window, view, page, site, person } = await showView('<body style="background: red">')
+  const expectColour = (colour: number[]) => expect.poll(() => colourAt(person, 595, 395)).toEqual(colour)
+  await expectColour([255, 0, 0])
+  expect(await colourAt(person, 605, 395)).toEqual(WHITE)
+  await page.load(`${site.replace('127.0.0.1', 'localhost')}/blue`)
+  await expectColour([0, 0, 255])
+  expect(await page.capture()).toMatchObject({ width: 400, height: 300 })
+
+  await window.page.load('app://app/')
+  await expectColour(WHITE)
+  view.setBounds(BOUNDS)
+  await expectColour([0, 0, 255])
+
+  window.detach(view)
+  await expectColour(WHITE)
+  view.setBounds({ ...BOUNDS, width: 1 })
+  expect(await page.capture()).toMatchObject({ width: 1280, height: 800 })
+})
+
+test('pointer, wheel, keys and the clipboard reach the view, and the interface hears none of it', async () => {
+  const { page, person, click, web } = await showView(`<body style="height: 3000px">
+    <form onsubmit="sent = field.value; return false"><input id=field></form>
+    <select id=list><option>One<option id=two>Two</select>`)
+  const expectValue = (name: string, value: unknown) =>
+    expect.poll(() => inPage(page, `return ${name}`)).toEqual(value)
+  await click('field')
+  await person.keyboard.type('Hi!x')
+  await person.keyboard.press('Backspace')
+  const session = await person.context().newCDPSession(person)
+  await session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
+  await person.keyboard.insertText('你')
+  await expectValue('field.value', 'Hi!你')
+  await web.desktop.clipboard.writeText(' pasted')
+  await person.keyboard.press('ControlOrMeta+v')
+  await person.keyboard.press('Enter')
+  await expectValue('window.sent', 'Hi!你 pasted')
+
+  const copy = vi.spyOn(web.desktop.clipboard, 'writeText')
+  await person.keyboard.press('ControlOrMeta+a')
+  await person.keyboard.press('ControlOrMeta+c')
+  await eventually(() => expect(copy).toHaveBeenCalledWith('Hi!你 pasted'))
+
+  await click('list')
+  await expectValue("list.matches(':open') && two.getBoundingClientRect().height > 0", true)
+  await click('two')
+  await expectValue('list.value', 'Two')
+  await person.mouse.wheel(0, 200)
+  await expectValue('scrollY', 200)
+  expect(await person.evaluate('heard')).toEqual([])
+})
+
+test('dialogs and file fields ask the person after their own click, and never after a script’s', async () => {
+  const { page, click, web } = await showView(
+    `<button id=ask onclick="answer = confirm('Sure?')">Ask</button><input id=file type=file>`,
+  )
+  const path = join(web.root, 'chosen.txt')
+  writeFileSync(path, 'x')
+  const { dialogs } = web.desktop
+  const message = vi.spyOn(dialogs, 'message').mockResolvedValue(0)
+  const chooseFiles = vi.spyOn(dialogs, 'chooseFiles').mockResolvedValue([path])
+  const expectValue = (name: string, value: unknown) => expect.poll(() => page.run(name)).toEqual(value)
+
+  await click('file')
+  await expectValue('file.files[0]?.name', 'chosen.txt')
+  await click('ask')
+  await eventually(() => expect(message.mock.lastCall?.[0]).toMatchObject({ detail: 'Sure?' }))
+  expect(await inPage(page, 'return answer')).toBe(true)
+
+  expect(await inPage(page, 'file.click(); ask.click(); return answer')).toBe(false)
+  expect([message.mock.calls.length, chooseFiles.mock.calls.length]).toEqual([1, 1])
+})
+
+test('there is no way back to the blank page, and what a page adds to the history while it loads stays', async () => {
+  const { page, site } = await openView({ '/': "<script>history.pushState(0, '', '/pushed')</script>" })
+  const ended = loaded(page)
+  await page.load(`${site}/download`).catch(() => {})
+  await ended
+  const reloaded = loaded(page)
+  page.reload()
+  await reloaded
+  expect([page.url, page.canGoBack]).toEqual(['', false])
+  await page.load(site)
+  expect([page.url, page.canGoBack]).toEqual([`${site}/pushed`, true])
+  page.goBack()
+  await eventually(() =>
+    expect([page.url, page.canGoBack, page.canGoForward]).toEqual([`${site}/`, false, true]),
+  )
+})
+
+test('neither an endless loop nor a hanging navigation holds a view', async () => {
+  const { page, site } = await openView({})
+  const spin = () => inPage(page, 'setTimeout(() => { for (;;); })')
+  await page.load(site)
+  await spin()
+  await expect(
+    page.run('new Promise(resolve => setTimeout(resolve, 100))', { timeoutMs: 300 }),
+  ).rejects.toThrow('too long')
+  expect(await page.run('1')).toBe(1)
+  await spin()
+  await page.load(`${site}/after-loop`)
+
+  page.load(`${site}/hang`).catch(() => {})
+  await eventually(() => expect(page.isLoading).toBe(true))
+  await page.load(`${site}/after-hang`)
+  expect(page.title).toBe('/after-hang')
+})
+
+test('a page may send its own frames anywhere on the web, and to documents of its own making', async () => {
+  const { page, site } = await openView({ '/': '<iframe name=inner src=/first></iframe>' })
+  await page.load(site)
+  const expectInner = (title: string) => expect.poll(() => page.run('frames[0].document.title')).toBe(title)
+  await inPage(page, "open('/second', 'inner')")
+  await expectInner('/second')
+  await inPage(
+    page,
+    "inner.location = URL.createObjectURL(new Blob(['<title>Made</title>'], { type: 'text/html' }))",
+  )
+  await expectInner('Made')
+  await inPage(page, "open('/third', '_self')")
+  await eventually(() => expect(page.url).toBe(`${site}/third`))
+})

@@ -8,6 +8,7 @@ import { getThread, usageWindow } from '../src/main/db/index.ts'
 import { PathResolver, prepareUserData } from '../src/main/paths/index.ts'
 import { MainRuntime } from '../src/main/runtime/main-runtime.ts'
 import { SettingsStore } from '../src/main/settings/index.ts'
+import { WindowRegistry } from '../src/main/windows/index.ts'
 import { fakePlatform } from '../src/platform/fake.ts'
 import { type UtilityHost, utilityHost } from '../src/platform/node/utility.ts'
 import type { AppInfo, RuntimeHealth } from '../src/shared/application.ts'
@@ -58,7 +59,7 @@ async function startWith(daemon: string) {
     db,
     settings: await SettingsStore.open(paths.settingsFile),
     platform: { ...platform, utility },
-    window: () => undefined,
+    windowRegistry: new WindowRegistry(),
     agentdModule,
     appInfo,
   })

@@ -8,6 +8,7 @@ import { type EntityStores, listMessages } from '../../src/main/db/index.ts'
 import { PathResolver, prepareUserData } from '../../src/main/paths/index.ts'
 import { MainRuntime } from '../../src/main/runtime/main-runtime.ts'
 import { SettingsStore } from '../../src/main/settings/index.ts'
+import { WindowRegistry } from '../../src/main/windows/index.ts'
 import type { Utilities, Utility } from '../../src/platform/contract.ts'
 import { fakePlatform } from '../../src/platform/fake.ts'
 import { utilityHost } from '../../src/platform/node/utility.ts'
@@ -51,7 +52,7 @@ export async function startRuntime(db: EntityStores = testDatabases()) {
       paths,
       db: stores,
       settings,
-      window: () => undefined,
+      windowRegistry: new WindowRegistry(),
       agentdModule: AGENTD,
       appInfo: () => ({ version: '0.1.0', packaged: false }) as AppInfo,
     })

@@ -42,7 +42,7 @@ export async function bootServices(options: ServiceOptions): Promise<BootedServi
       db,
       settings,
       platform,
-      window: () => windowRegistry.main,
+      windowRegistry,
       agentdModule: join(platform.app.folder, 'dist/agentd/index.js'),
       appInfo: () => appInfo(platform, settings),
     })

@@ -1,7 +1,8 @@
-import type { Platform, Window } from '../../platform/contract.ts'
+import type { Platform } from '../../platform/contract.ts'
 import type { AppInfo, RuntimeHealth } from '../../shared/application.ts'
 import type { Services } from '../../shared/services.ts'
 import { DesktopNotifier } from '../agent/desktop-notifier.ts'
+import type { BrowserService } from '../browser/index.ts'
 import { anyConnectorConnected, lazyConnectors } from '../connectors/index.ts'
 import {
   type DbHandle,
@@ -19,7 +20,9 @@ import type { Auth, FeatureFlags } from '../ipc/procedure-context.ts'
 import type { PathResolver } from '../paths/index.ts'
 import { createSettingsAdapter, type SettingsAdapter, type SettingsStore } from '../settings/index.ts'
 import { type BusyVerdict, loadUpdateClient, UpdaterService } from '../updater/index.ts'
+import type { WindowRegistry } from '../windows/index.ts'
 import { Approvals } from './approvals/approvals.ts'
+import { taskBrowsers } from './browser/task-browsers.ts'
 import { DaemonLink } from './daemon/daemon-link.ts'
 import { hostHandlers } from './daemon/host-handlers.ts'
 import { IsolatedTasks } from './delegation/isolated-tasks.ts'
@@ -66,8 +69,7 @@ export interface MainRuntimeOptions {
   /** Both are only read from when they could not be opened otherwise. */
   db: EntityStores
   settings: SettingsStore
-  /** The main window, once there is one. */
-  window: () => Window | undefined
+  windowRegistry: WindowRegistry
   /** The daemon's built entry. */
   agentdModule: string
   /** Read at every call: the engine's version is known only once one has run. */
@@ -90,11 +92,20 @@ export class MainRuntime {
   readonly #approvals: Approvals
   readonly #model: ModelAccess
   readonly #link: DaemonLink
+  readonly #browser: BrowserService
   readonly #retention: RetentionService
   readonly #scheduler: SavedTaskScheduler
   #purge = () => {}
 
-  constructor({ platform, paths, db: stores, settings, window, agentdModule, appInfo }: MainRuntimeOptions) {
+  constructor({
+    platform,
+    paths,
+    db: stores,
+    settings,
+    windowRegistry,
+    agentdModule,
+    appInfo,
+  }: MainRuntimeOptions) {
     const db = stores.app
     const { packaged, version } = appInfo()
     const devFixtures = !packaged && process.env.ORVO_DEV_FIXTURES === '1'
@@ -119,7 +130,7 @@ export class MainRuntime {
     const documentEngine = new DocumentEngine(async () => ({ available: true, missing: [] }))
     const notifier = new DesktopNotifier({
       notices: platform.notices,
-      window,
+      window: () => windowRegistry.main,
       preferences: () => settings.current.notifications,
     })
 
@@ -132,10 +143,19 @@ export class MainRuntime {
     const missions = new MissionLoop({ db, taskOf, events, streams, log: logTo('mission.event') })
     bindMissions(missions, events, platform.power)
     const isolatedTasks = new IsolatedTasks({ db, threads }, paths.managedWorktrees)
+    const browsers = taskBrowsers({
+      db,
+      platform,
+      windowRegistry,
+      approvals: approvals.bridge,
+      artifacts,
+      threads,
+    })
     const tools = new ToolDispatcher({
       db,
       taskOf,
       handlers: {
+        browser: browsers.tool,
         connector: connectorTool({ db, connectors, approvals: approvals.bridge }),
         memory_commit: memoryCommitTool(db),
       },
@@ -155,6 +175,7 @@ export class MainRuntime {
         served: {
           'model/request': request => model.proxy.handleModelRequest(request),
           'artifact/create': files.create,
+          'browser/requestTakeover': browsers.requestTakeover,
           'item/tool/call': call => tools.handleDynamicTool(call),
         },
       }),
@@ -204,7 +225,7 @@ export class MainRuntime {
       tools,
       dialogs: platform.dialogs,
       defaultWorkspace: paths.workspace,
-      afterRemoval: [files.release],
+      afterRemoval: [browsers.clearSessions, files.release],
       missionOf: conversationId => missions.snapshot(conversationId),
       beforeRemoval: [({ conversationId }) => isolatedTasks.discardWorktree(conversationId)],
     })
@@ -229,6 +250,7 @@ export class MainRuntime {
       threads: threadsService,
       savedTasks: savedTasksFacade({ ...tasks, scheduler }),
       approvals: approvals.service,
+      browser: browsers.facade,
       connectors: connectorsFacade(connectors, platform.outside),
       memories: memoriesFacade(db),
       appearance: appearanceFacade(this.settings),
@@ -253,6 +275,7 @@ export class MainRuntime {
     this.#approvals = approvals
     this.#model = model
     this.#link = link
+    this.#browser = browsers.service
     this.#retention = retention
     this.#scheduler = scheduler
 
@@ -275,6 +298,7 @@ export class MainRuntime {
       this.#scheduler.stop()
       this.#approvals.bridge.holdAllPending()
       this.#model.proxy.cancelAll()
+      await this.#browser.dispose()
     })
   }
 
@@ -292,6 +316,7 @@ export class MainRuntime {
   #workInFlight(): string | null {
     if (this.#threads.isAnyBusy) return 'a task is running'
     if (this.#approvals.isAsking) return 'an approval is waiting'
+    if (this.#browser.activeActionCount() > 0) return 'a browser action is running'
     if (listQueuedThreadIds(this.#db).length > 0) return 'a message is queued'
     return null
   }

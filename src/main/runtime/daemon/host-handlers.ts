@@ -11,10 +11,9 @@ export interface HostServices {
   served: HostHandlers
 }
 
-/** What the daemon may ask of us. Whatever has no owner yet refuses. */
+/** What the daemon may ask of us. */
 export const hostHandlers = ({ db, approvals, served }: HostServices): HostHandlers => ({
   'audit/append': entry => appendDaemonAudit(db, entry),
-  'browser/requestTakeover': () => refuse('The task browser is not available yet.'),
   'item/commandExecution/requestApproval': approvals.requestCommandApproval,
   'item/fileChange/requestApproval': approvals.requestFileChangeApproval,
   'item/network/requestApproval': approvals.requestNetworkApproval,

@@ -1,6 +1,6 @@
 import type { ExecutionEvent } from '../../../shared/execution-events.ts'
 import type { Unsubscribe } from '../../../shared/services.ts'
-import { ListenerMap } from './listener-map.ts'
+import { ListenerMap } from '../../listener-map.ts'
 
 type Listener = (event: ExecutionEvent) => void
 

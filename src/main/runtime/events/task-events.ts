@@ -2,7 +2,7 @@ import type { Unsubscribe } from '../../../shared/services.ts'
 import type { MissionCheckpointItem } from '../../../shared/thread-items.ts'
 import type { ThreadStatus, TurnRecord } from '../../../shared/threads.ts'
 import type { MissionRun, QueuedTurn } from '../../db/index.ts'
-import { ListenerMap } from './listener-map.ts'
+import { ListenerMap } from '../../listener-map.ts'
 
 type OfThread = { threadId: string }
 type OfTask = OfThread & { conversationId: string }

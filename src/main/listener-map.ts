@@ -1,5 +1,7 @@
-import type { Unsubscribe } from '../../../shared/services.ts'
-import { log } from '../logging.ts'
+import type { Unsubscribe } from '../shared/services.ts'
+import { createLogger } from './log/index.ts'
+
+const log = createLogger('runtime')
 
 /** Listeners by key, called in the order they were added. One that throws is logged, and the others still hear. */
 export class ListenerMap<T> {

@@ -1,0 +1,75 @@
+import { HELD_EFFECT_RESULT } from '../../../shared/held-effects.ts'
+import { BrowserServiceError } from '../errors.ts'
+import { browserOrigin } from '../policy.ts'
+import type { Tab } from '../tab.ts'
+import type { TaskBrowser } from '../task-browser.ts'
+import type { BrowserMutation } from './action-kinds.ts'
+
+export interface BrowserMutationRequest {
+  taskId: string
+  tabId: string
+  actor: 'agent'
+  action: BrowserMutation['kind']
+  origin: string | null
+  /** The interaction in words, for the approval card. */
+  targetSummary: string
+}
+
+/** Resolves to whether the person approved, or to "hold" when their answer is put off. */
+export type AuthorizeMutation = (request: BrowserMutationRequest) => Promise<boolean | 'hold'>
+
+/** Throws unless the person approves this interaction of the agent, and the page is afterwards still the same. */
+export async function approveMutation(
+  browser: TaskBrowser,
+  action: BrowserMutation,
+  authorize: AuthorizeMutation,
+  assertActor: () => void,
+): Promise<void> {
+  if (action.target && !('ref' in action.target)) {
+    throw new BrowserServiceError(
+      'REF_REQUIRED',
+      'Agent interactions must target a snapshot ref so the approved element is verified at execution. Take a snapshot and use its ref.',
+    )
+  }
+  const tab = browser.activeTab
+  const { revision } = tab
+  const { url } = tab.page
+  const answer = await authorize({
+    taskId: browser.taskId,
+    tabId: tab.id,
+    actor: 'agent',
+    action: action.kind,
+    origin: browserOrigin(url),
+    targetSummary: mutationSummary(tab, action),
+  })
+  assertActor()
+  if (answer === 'hold') throw new BrowserServiceError('MUTATION_APPROVAL_HELD', HELD_EFFECT_RESULT)
+  if (answer !== true) {
+    throw new BrowserServiceError(
+      'MUTATION_APPROVAL_REQUIRED',
+      'The person did not approve this interaction. A refusal is final — find another way or explain why there is not one.',
+    )
+  }
+  if (browser.activeTab !== tab || tab.revision !== revision || tab.page.url !== url) {
+    throw new BrowserServiceError(
+      'MUTATION_TARGET_CHANGED',
+      'The active browser page changed while the interaction was awaiting approval.',
+    )
+  }
+}
+
+/** Throws for a stale reference, so nobody is asked about an element that is gone. */
+function mutationSummary(tab: Tab, action: BrowserMutation): string {
+  const label = action.target ? tab.resolveTarget(action.target).description : 'current page'
+  switch (action.kind) {
+    case 'click':
+      return `click ${label}`
+    case 'fill':
+    case 'type':
+      return `${action.kind} ${label}\nValue: ${action.value}`
+    case 'press': {
+      const chord = action.modifiers?.length ? ` with ${action.modifiers.join('+')}` : ''
+      return `press ${action.key}${chord} on ${label}`
+    }
+  }
+}

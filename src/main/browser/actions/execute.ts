@@ -1,0 +1,133 @@
+import type { BrowserAction, BrowserActionResult, BrowserTarget } from '../../../shared/browser.ts'
+import { isRecord } from '../../../shared/is-record.ts'
+import { BrowserServiceError } from '../errors.ts'
+import type { Interaction } from '../page-requests.ts'
+import { interactionScript, parseRawElements, readPageScript, snapshotScript } from '../page-scripts.ts'
+import {
+  clampReadChars,
+  clampSnapshotElements,
+  normalizeBrowserUrl,
+  validateBrowserInput,
+  validatePressKey,
+} from '../policy.ts'
+import type { Tab } from '../tab.ts'
+import type { TaskBrowser } from '../task-browser.ts'
+import { wait } from './wait.ts'
+import { waitForLoad } from './wait-for-load.ts'
+
+/**
+ * Does what an action says, with no question of whether it may.
+ * @param assertActor Throws once control has changed; called between the steps of an action that has several.
+ */
+export async function execute(
+  browser: TaskBrowser,
+  action: BrowserAction,
+  assertActor: () => void,
+): Promise<BrowserActionResult> {
+  const tab = browser.activeTab
+  const { page } = tab
+  switch (action.kind) {
+    case 'open': {
+      const url = normalizeBrowserUrl(action.url)
+      const { page } = action.newTab ? await browser.openTab() : tab
+      assertActor()
+      await waitForLoad(page, () => page.load(url))
+      return browser.describe()
+    }
+    case 'back':
+      if (!page.canGoBack)
+        throw new BrowserServiceError('NO_HISTORY', 'The active browser tab has no back entry.')
+      await waitForLoad(page, () => page.goBack())
+      return browser.describe()
+    case 'forward':
+      if (!page.canGoForward) {
+        throw new BrowserServiceError('NO_HISTORY', 'The active browser tab has no forward entry.')
+      }
+      await waitForLoad(page, () => page.goForward())
+      return browser.describe()
+    case 'reload':
+      await waitForLoad(page, () => page.reload())
+      return browser.describe()
+
+    case 'read': {
+      const answer = await page.run(readPageScript(clampReadChars(action.maxChars)))
+      const { text, truncated } = isRecord(answer) ? answer : {}
+      return {
+        kind: 'read',
+        ...whereIs(tab),
+        text: typeof text === 'string' ? text : '',
+        truncated: truncated === true,
+      }
+    }
+    case 'snapshot': {
+      const answer = await page.run(snapshotScript(clampSnapshotElements(action.maxElements)))
+      const elements = browser.references.publish(tab.id, tab.revision, parseRawElements(answer))
+      return { kind: 'snapshot', ...whereIs(tab), revision: tab.revision, elements }
+    }
+    case 'screenshot':
+      return screenshot(browser, tab)
+    case 'wait':
+      await wait(tab, action, assertActor)
+      break
+
+    case 'click':
+      await interact(tab, 'click', action.target)
+      break
+    case 'fill':
+    case 'type':
+      await interact(tab, action.kind, action.target, validateBrowserInput(action.value))
+      break
+    case 'press':
+      if (action.target) await interact(tab, 'focus', action.target)
+      assertActor()
+      await page.press(validatePressKey(action.key), action.modifiers)
+      break
+
+    case 'tabList':
+      return browser.describe()
+    case 'tabSwitch':
+      browser.activateTab(browser.tab(action.tabId))
+      return browser.describe()
+    case 'tabClose':
+      await browser.closeTab(browser.tab(action.tabId ?? tab.id))
+      return browser.describe()
+  }
+  return { kind: 'action', action: action.kind, ok: true }
+}
+
+const whereIs = ({ id, page }: Tab) => ({ tabId: id, url: page.url, title: page.title })
+
+async function interact(
+  tab: Tab,
+  interaction: Interaction,
+  target: BrowserTarget,
+  value?: string,
+): Promise<void> {
+  const script = interactionScript(interaction, tab.resolveTarget(target), value)
+  const answer = await tab.page.run(script, { gesture: true })
+  const { ok, reason = 'interaction-failed' } = isRecord(answer) ? answer : {}
+  if (ok === true) return
+  if (reason === 'stale') throw tab.staleTarget(target)
+  throw new BrowserServiceError('INTERACTION_FAILED', `Browser interaction failed: ${reason}.`)
+}
+
+async function screenshot(browser: TaskBrowser, tab: Tab): Promise<BrowserActionResult> {
+  const picture = await browser.pane.capture(tab.view)
+  if (!picture?.width || !picture.height) {
+    throw new BrowserServiceError(
+      'SCREENSHOT_UNAVAILABLE',
+      'The page could not be captured — the window may be hidden or minimized. Use read or snapshot instead.',
+    )
+  }
+  const { png, width, height } = picture
+  const base64 = Buffer.from(png).toString('base64')
+  return {
+    kind: 'screenshot',
+    tabId: tab.id,
+    url: tab.page.url,
+    mimeType: 'image/png',
+    base64,
+    width,
+    height,
+  }
+}

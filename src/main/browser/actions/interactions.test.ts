@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest'
+import { HELD_EFFECT_RESULT } from '../../../shared/held-effects.ts'
+import { failure, startBrowser, TASK } from '../browser.fixture.ts'
+
+test('a snapshot lists what can be seen and used, and never what a field holds', async () => {
+  const { agent, person, open } = await startBrowser({
+    '/': `<a href=/x>  Go \n on </a><a>No address</a><button hidden>Hidden</button><p tabindex=-1>Skipped</p>
+      <button aria-label=Close disabled>x</button><input type=password placeholder=Password value=secret>
+      <textarea name=note>secret</textarea><div role=group><textarea>secret</textarea></div>`,
+  })
+  await open('/')
+  await person({ kind: 'type', target: { selector: 'input' }, value: 'secret' })
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements.map(({ tag, name, text, disabled }) => [tag, name, text, disabled])).toEqual([
+    ['a', 'Go on', 'Go on', false],
+    ['button', 'Close', 'x', true],
+    ['input', 'Password', '', false],
+    ['textarea', 'note', '', false],
+    ['div', '', '', false],
+    ['textarea', '', '', false],
+  ])
+  expect((await agent({ kind: 'snapshot', maxElements: 2 })).elements).toHaveLength(2)
+  expect(await agent({ kind: 'read', maxChars: 2 })).toMatchObject({ text: 'Go', truncated: true })
+})
+
+test('the agent fills, types, presses and clicks by reference, each after its own approval', async () => {
+  const { agent, open, read, refs, authorize, receipts, site } = await startBrowser({
+    '/': `<form onsubmit="out.append('sent ' + city.value); return false"><input id=city title=City></form>
+      <div id=twin><button onclick="out.append('wrong')">Save</button></div>
+      <div id=twin><button title=Second onclick="out.append(', saved')">Save</button></div>
+      <button disabled>Off</button><p role=note>Plain</p><p id=out></p>`,
+  })
+  await open('/')
+  const ref = await refs()
+  await agent({ kind: 'fill', target: ref('City'), value: '"</script>' })
+  await agent({ kind: 'type', target: ref('City'), value: '!' })
+  await agent({ kind: 'press', key: 'Enter', modifiers: ['shift'], target: ref('City') })
+  await agent({ kind: 'click', target: ref('Second') })
+  expect(await read()).toContain('sent "</script>!, saved')
+  expect(authorize.mock.calls.map(([{ origin, targetSummary }]) => [origin, targetSummary])).toEqual([
+    [site, 'fill input — City\nValue: "</script>'],
+    [site, 'type input — City\nValue: !'],
+    [site, 'press Enter with shift on input — City'],
+    [site, 'click button — Second'],
+  ])
+  expect(JSON.stringify(receipts)).not.toContain('script')
+
+  await expect(agent({ kind: 'click', target: ref('Off') })).rejects.toThrow(
+    'Browser interaction failed: disabled.',
+  )
+  await expect(agent({ kind: 'fill', target: ref('Plain'), value: '' })).rejects.toThrow(
+    'failed: not-editable.',
+  )
+  // The page's own error, which must not carry a code of the platform.
+  const error = await agent({ kind: 'fill', target: ref('Second'), value: '' }).catch(error => error)
+  expect([error.code, receipts.at(-1)?.errorCode]).toEqual([undefined, 'BROWSER_ACTION_FAILED'])
+})
+
+test('nothing is clicked without an approval, or once what was approved has changed', async () => {
+  const { service, agent, open, read, refs, authorize, receipts, views } = await startBrowser({
+    '/': '<button id=pay onclick="document.body.append(\'PAID\')">Pay 1</button>',
+  })
+  const meanwhile = (change: () => unknown) => async () => {
+    await change()
+    return true
+  }
+  const inPage = (script: string) => views.all[0]?.page.run(script)
+  const moved = async () => {
+    await inPage("location.hash = 'other'")
+    await new Promise(resolve => views.all[0]?.page.once('navigating', resolve))
+  }
+  const cases: [answer: () => Promise<boolean | 'hold'>, error: object][] = [
+    [async () => false, failure('MUTATION_APPROVAL_REQUIRED')],
+    [async () => 'hold', { code: 'MUTATION_APPROVAL_HELD', message: HELD_EFFECT_RESULT }],
+    [meanwhile(() => inPage("pay.textContent = 'Pay 1000'")), failure('STALE_ELEMENT')],
+    [meanwhile(moved), failure('MUTATION_TARGET_CHANGED')],
+    [meanwhile(() => service.setControl(TASK, 'agent', 'human')), failure('CONTROL_CHANGED')],
+  ]
+  for (const [answer, error] of cases) {
+    await open('/')
+    authorize.mockImplementationOnce(answer)
+    await expect(agent({ kind: 'click', target: (await refs())('Pay 1') })).rejects.toMatchObject(error)
+    expect(await read()).not.toContain('PAID')
+  }
+
+  authorize.mockClear()
+  await expect(agent({ kind: 'click', target: { selector: '#pay' } })).rejects.toMatchObject(
+    failure('REF_REQUIRED'),
+  )
+  expect(receipts.at(-1)).toMatchObject({ status: 'failed', effect: 'mutation', errorCode: 'REF_REQUIRED' })
+  for (const outdate of [refs, () => agent({ kind: 'reload' })]) {
+    const target = (await refs())('Pay 1')
+    await outdate()
+    await expect(agent({ kind: 'click', target })).rejects.toMatchObject(failure('STALE_ELEMENT'))
+  }
+  expect(authorize).not.toHaveBeenCalled()
+})
+
+test('a wait ends when its condition holds, also on the next page, and when the person takes the browser', async () => {
+  const { service, agent, open, refs } = await startBrowser({ '/': '<a href=/next>Next</a><p hidden>x' })
+  await open('/')
+  const waitFor = (selector: string, state?: 'attached') =>
+    agent({ kind: 'wait', condition: { kind: 'element', target: { selector }, state }, timeoutMs: 0 })
+  await waitFor('p', 'attached')
+  await expect(waitFor('p')).rejects.toMatchObject(failure('WAIT_TIMEOUT'))
+  await expect(waitFor('p[')).rejects.toMatchObject(failure('INVALID_SELECTOR'))
+
+  await agent({ kind: 'click', target: (await refs())('Next') })
+  await agent({ kind: 'wait', condition: { kind: 'text', text: '/next' } })
+
+  const waiting = agent({ kind: 'wait', condition: { kind: 'duration', ms: 30_000 } })
+  const queued = agent({ kind: 'read' })
+  await expect.poll(() => service.activeActionCount()).toBe(2)
+  service.setControl(TASK, 'human', 'human')
+  await expect(waiting).rejects.toMatchObject(failure('CONTROL_CHANGED'))
+  await expect(queued).rejects.toMatchObject(failure('CONTROL_DENIED'))
+  expect(() => service.setControl(TASK, 'agent', 'agent')).toThrow('Only a human can grant')
+  expect(service.activeActionCount()).toBe(0)
+})

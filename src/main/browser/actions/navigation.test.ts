@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { failure, redirectTo, startBrowser, TASK } from '../browser.fixture.ts'
+
+test('open, back, forward and reload answer with the page that they led to', async () => {
+  const { agent, open, site } = await startBrowser()
+  expect((await agent({ kind: 'reload' })).tabs).toMatchObject([{ url: '', loading: false }])
+  await open('/one')
+  await expect(agent({ kind: 'back' })).rejects.toMatchObject(failure('NO_HISTORY'))
+  await open('/two')
+  expect((await open('/two#part')).tabs).toMatchObject([{ url: `${site}/two#part` }])
+  await agent({ kind: 'back' })
+  expect((await agent({ kind: 'back' })).tabs).toMatchObject([
+    { title: '/one', canGoBack: false, loading: false },
+  ])
+  expect((await agent({ kind: 'forward' })).tabs).toMatchObject([{ title: '/two', canGoForward: true }])
+
+  await expect(agent({ kind: 'open', url: 'https://nowhere.invalid/' })).rejects.toMatchObject({
+    code: 'NAVIGATION_FAILED',
+    message: 'Browser navigation failed (-105): ERR_NAME_NOT_RESOLVED.',
+  })
+  expect((await open('/three')).tabs).toMatchObject([{ title: '/three' }])
+})
+
+test('a load that hangs ends well when it is stopped, and is not taken for the next one', async () => {
+  let requests = 0
+  const { service, person, open } = await startBrowser({
+    '/hang': () => requests++,
+    '/': '<a href=/hang>x</a>',
+  })
+  const hanging = open('/hang')
+  await expect.poll(() => requests).toBe(1)
+  service.stop(TASK)
+  await hanging
+
+  await open('/')
+  await person({ kind: 'click', target: { selector: 'a' } })
+  await expect.poll(() => requests).toBe(2)
+  expect((await open('/next')).tabs).toMatchObject([{ title: '/next', loading: false }])
+})
+
+test('no redirect, link or download leads off the web', async () => {
+  const { agent, person, open, read, site } = await startBrowser({
+    '/': '<a href="http://ada:secret@localhost:1/">Home</a>',
+    '/file': redirectTo('file:///etc/passwd'),
+    '/name': ({ headers }, response) =>
+      response.writeHead(302, { location: `http://ada@${headers.host}/in` }).end(),
+    '/download': (_, response) => response.writeHead(200, { 'content-disposition': 'attachment' }).end('x'),
+  })
+  await open('/')
+  for (const path of ['/file', '/name', '/download']) {
+    expect((await open(path)).tabs).toMatchObject([{ url: `${site}/` }])
+  }
+  await person({ kind: 'click', target: { selector: 'a' } })
+  await expect(agent({ kind: 'open', url: 'file:///', newTab: true })).rejects.toMatchObject(
+    failure('UNSAFE_SCHEME'),
+  )
+  expect([await read(), (await agent({ kind: 'tabList' })).tabs.length]).toEqual(['Home', 1])
+})

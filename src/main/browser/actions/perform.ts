@@ -1,0 +1,76 @@
+import type { BrowserAction, BrowserActionResult, BrowserActor } from '../../../shared/browser.ts'
+import { taskDisconnected } from '../control.ts'
+import { BrowserError, errorCode, withoutForeignCode } from '../errors.ts'
+import { browserOrigin } from '../policy.ts'
+import type { TaskBrowser } from '../task-browser.ts'
+import { actionEffect, type BrowserEffect, isBrowserMutationAction } from './action-kinds.ts'
+import { type AuthorizeMutation, approveMutation } from './approve-mutation.ts'
+import { execute } from './execute.ts'
+
+/** The record of one action. It names the page's origin, but never its address or anything that was typed. */
+export interface BrowserReceipt {
+  taskId: string
+  /** With `origin`: the active tab after the action, or before it when it failed. */
+  tabId: string
+  origin: string | null
+  actor: BrowserActor
+  action: BrowserAction['kind']
+  effect: BrowserEffect
+  status: 'succeeded' | 'failed'
+  startedAt: number
+  completedAt: number
+  errorCode?: string
+}
+
+export interface ActionHooks {
+  /** Asked before each click, fill, type and press of the agent. */
+  authorizeMutation: AuthorizeMutation
+  onReceipt(receipt: BrowserReceipt): void
+}
+
+/** Runs the action at the head of a browser's queue: the control checks, the approval, the action, its receipt. */
+export async function performNow(
+  browser: TaskBrowser,
+  actor: BrowserActor,
+  action: BrowserAction,
+  { authorizeMutation, onReceipt }: ActionHooks,
+): Promise<BrowserActionResult> {
+  const { control, taskId } = browser
+  control.assertActor(actor)
+  const { epoch } = control
+  const assertActor = () => control.assertActor(actor, epoch)
+  const place = () => ({ tabId: browser.activeTab.id, origin: browserOrigin(browser.activeTab.page.url) })
+  const begun = {
+    taskId,
+    actor,
+    action: action.kind,
+    effect: actionEffect(action),
+    ...place(),
+    startedAt: Date.now(),
+  }
+
+  const emitReceipt = (outcome: Pick<BrowserReceipt, 'status'> & Partial<BrowserReceipt>) => {
+    try {
+      onReceipt({ ...begun, ...outcome, completedAt: Date.now() })
+    } catch {
+      // The action has happened, whether or not it could be recorded.
+    }
+  }
+
+  try {
+    if (actor === 'agent' && isBrowserMutationAction(action)) {
+      await approveMutation(browser, action, authorizeMutation, assertActor)
+      assertActor()
+    }
+    const result = await execute(browser, action, assertActor)
+    assertActor()
+    emitReceipt({ status: 'succeeded', ...place() })
+    return result
+  } catch (cause) {
+    // Closing the browser makes its pages fail in all sorts of ways, none of which is the reason.
+    const error =
+      control.closed && !(cause instanceof BrowserError) ? taskDisconnected() : withoutForeignCode(cause)
+    emitReceipt({ status: 'failed', errorCode: errorCode(error) })
+    throw error
+  }
+}

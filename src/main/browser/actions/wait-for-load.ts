@@ -1,0 +1,54 @@
+import type { Page } from '../../../platform/contract.ts'
+import { BrowserServiceError } from '../errors.ts'
+
+const NAVIGATION_TIMEOUT_MS = 30_000
+/** The load was stopped, or another took its place. */
+const ERR_ABORTED = -3
+
+/** Starts a navigation and waits for its end. A load that is stopped, refused or turns into a download ends well. */
+export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
+  return new Promise((resolve, reject) => {
+    /** Until our navigation has started, the events are still those of an earlier one. */
+    let phase: 'triggered' | 'started' | 'arrived' = 'triggered'
+    /** Held back until the load ends, so that the tab shows its error page by the time the caller hears of it. */
+    let failure: Error | undefined
+
+    const settle = (error = failure) => {
+      clearTimeout(timer)
+      for (const unsubscribe of subscriptions) unsubscribe()
+      if (error) reject(error)
+      else resolve()
+    }
+    const timer = setTimeout(() => {
+      settle(new BrowserServiceError('NAVIGATION_TIMEOUT', 'Browser navigation timed out.'))
+      page.stop()
+    }, NAVIGATION_TIMEOUT_MS)
+
+    const subscriptions = [
+      page.on('navigating', ({ sameDocument }) => {
+        if (!sameDocument) phase = 'started'
+        // While ours is under way, a move within the document is the old page's doing.
+        else if (phase !== 'started') settle()
+      }),
+      page.on('arrived', () => {
+        if (phase === 'started') phase = 'arrived'
+      }),
+      page.on('loading', ({ on }) => {
+        // Reloading a blank tab is no navigation, and raises only this event.
+        if (on) phase = 'started'
+        else if (phase !== 'triggered') settle()
+      }),
+      page.on('load-failed', ({ code, name, top }) => {
+        if (!top || code === ERR_ABORTED || phase === 'triggered') return
+        failure = new BrowserServiceError(
+          'NAVIGATION_FAILED',
+          `Browser navigation failed (${code}): ${name}.`,
+        )
+      }),
+      page.on('gone', () => settle(new Error('The page crashed.'))),
+      page.on('destroyed', () => settle(new Error('The tab was closed.'))),
+    ]
+    // `load` rejects for what the events above report in more detail.
+    Promise.resolve(trigger()).catch(() => {})
+  })
+}

@@ -1,0 +1,113 @@
+import { existsSync } from 'node:fs'
+import type { RequestListener } from 'node:http'
+import { expect, test } from 'vitest'
+import { engineOf } from '../../platform/chromium/web.fixture.ts'
+import type { BrowserState } from '../../shared/browser.ts'
+import { failure, startBrowser, TASK } from './browser.fixture.ts'
+
+const SIGN_IN: Record<string, RequestListener> = {
+  '/sign-in': (_, response) => response.setHeader('set-cookie', 'user=ada; Max-Age=1000').end('Welcome'),
+  '/who': ({ headers }, response) => response.end(headers.cookie ?? 'nobody'),
+}
+
+test('a sign-in stays with its task, outlasts the browser, and goes when the session is cleared', async () => {
+  const { service, open, read, folder } = await startBrowser(SIGN_IN)
+  const who = (taskId?: string) => open('/who', taskId).then(() => read(taskId))
+  await open('/sign-in')
+  expect(await who('other')).toBe('nobody')
+  // Not awaited: the next use must wait for the closing browser by itself.
+  void service.disconnect(TASK)
+  expect(await who()).toBe('user=ada')
+  await service.disconnect(TASK)
+  await service.disconnect(TASK, { clearSession: true })
+  expect(existsSync(folder)).toBe(false)
+})
+
+test('connects at the same time share one browser, and a removal or a quit meanwhile leaves none', async () => {
+  const { service, folder } = await startBrowser()
+  const [one, two] = await Promise.all([
+    service.connect(TASK),
+    service.connect(TASK),
+    service.disconnect(TASK, { clearSession: true }),
+  ])
+  expect(one).toMatchObject({ control: 'agent', tabs: [{ id: two.activeTabId, url: '', active: true }] })
+  expect([service.connectionState(TASK), existsSync(folder)]).toEqual([null, false])
+
+  await service.dispose()
+  await expect(service.connect(TASK)).rejects.toThrow('Browser unavailable: disposed.')
+})
+
+test('a killed engine fails the running action at once, and the next use starts another', async () => {
+  let hanging = false
+  const { service, open, folder } = await startBrowser({ '/hang': () => (hanging = true) })
+  const states: BrowserState[] = []
+  service.onStateChanged(TASK, state => states.push(state))
+  const opening = open('/hang')
+  await expect.poll(() => hanging).toBe(true)
+  process.kill(engineOf(folder), 'SIGKILL')
+  await expect(opening).rejects.toMatchObject(failure('TASK_DISCONNECTED'))
+  expect([service.connectionState(TASK), states.at(-1)?.tabs]).toEqual([null, []])
+  await open('/again')
+  expect(states.at(-1)?.tabs).toMatchObject([{ title: '/again' }])
+})
+
+test('there is always an active tab, and the pane shows exactly that one', async () => {
+  const { service, agent, site, host } = await startBrowser()
+  const attached = new Set<unknown>()
+  host.attach.mockImplementation(view => attached.add(view))
+  host.detach.mockImplementation(view => attached.delete(view))
+  const shown = () => [...attached].map(view => (view as { page: { title: string } }).page.title)
+  await agent({ kind: 'open', url: `${site}/a` })
+  expect(await agent({ kind: 'screenshot' })).toMatchObject({ width: 1280, height: 800 })
+  service.setBounds(TASK, { x: -5, y: 0, width: 500, height: 400 })
+  service.setVisible(TASK, true)
+  await agent({ kind: 'open', url: `${site}/b`, newTab: true })
+  const { tabs } = await agent({ kind: 'open', url: `${site}/c`, newTab: true })
+  expect(await agent({ kind: 'screenshot' })).toMatchObject({ width: 500, height: 400 })
+  await agent({ kind: 'tabClose', tabId: tabs[1]?.id })
+  expect(shown()).toEqual(['/c'])
+  await agent({ kind: 'tabClose' })
+  expect(shown()).toEqual(['/a'])
+  expect((await agent({ kind: 'tabClose' })).tabs).toMatchObject([{ url: '', active: true }])
+  expect(() => service.activeUrl(TASK)).toThrow('no page to open yet')
+  service.setVisible(TASK, false)
+  expect(shown()).toEqual([])
+})
+
+test('a pop-up opens as a tab only for the person, and a tab that closes itself is gone', async () => {
+  const { service, person, open } = await startBrowser({
+    '/': `<a target=_blank href=/pop-up>x</a><button onclick="window.open('file:///etc/passwd')">y</button>`,
+    '/pop-up': '<title>Pop-up</title><button onclick="window.close()">Done</button>',
+  })
+  const titles = () => service.connectionState(TASK)?.tabs.map(({ title, active }) => `${title} ${active}`)
+  await open('/')
+  await person({ kind: 'click', target: { selector: 'a' } })
+  service.setControl(TASK, 'takeover', 'human')
+  for (const selector of ['button', 'a']) await person({ kind: 'click', target: { selector } })
+  await expect.poll(titles).toEqual([' false', 'Pop-up true'])
+  await expect.poll(() => service.connectionState(TASK)?.tabs[1]?.loading).toBe(false)
+  await person({ kind: 'click', target: { selector: 'button' } })
+  await expect.poll(titles).toEqual([' true'])
+})
+
+test('a tab gets its icon, unless that is no image or never ends', async () => {
+  let endlessClosed = false
+  const { service, open } = await startBrowser({
+    '/': '<link rel=icon href="data:,"><link rel=icon href=/icon>',
+    '/icon': (_, response) => response.setHeader('content-type', 'image/png; x=1').end('png'),
+    '/greedy': '<link rel=icon href=/endless>',
+    '/endless': (_, response) => {
+      const timer = setInterval(() => response.write(Buffer.alloc(30_000)), 10)
+      response.setHeader('content-type', 'image/png').on('close', () => {
+        clearInterval(timer)
+        endlessClosed = true
+      })
+    },
+  })
+  const icon = () => service.connectionState(TASK)?.tabs[0]?.faviconUrl
+  await open('/')
+  await expect.poll(icon).toBe('data:image/png;base64,cG5n')
+  await open('/greedy')
+  await expect.poll(() => endlessClosed).toBe(true)
+  expect(icon()).toBe(null)
+})

@@ -1,0 +1,47 @@
+import type { BrowserActor, BrowserControl } from '../../shared/browser.ts'
+import { BrowserServiceError } from './errors.ts'
+
+const canBrowserActorPerform = (actor: BrowserActor, control: BrowserControl) =>
+  actor === 'human' || control === 'agent'
+
+/** The agent can only hand the browser back. */
+const canBrowserActorSetControl = (actor: BrowserActor, next: BrowserControl) =>
+  actor === 'human' || next === 'human'
+
+/**
+ * Who may act in one task's browser. Control can change while an action waits for an approval or a page, and nothing
+ * cancels the action then. Instead it remembers the epoch at which it began, and asks again after every wait.
+ */
+export class Control {
+  value: BrowserControl = 'agent'
+  /** Rises with every `set`, also one that changes nothing. */
+  epoch = 0
+  closed = false
+
+  set(next: BrowserControl, actor: BrowserActor): void {
+    if (!canBrowserActorSetControl(actor, next)) {
+      throw new BrowserServiceError(
+        'CONTROL_DENIED',
+        'Only a human can grant agent control or clear a takeover.',
+      )
+    }
+    this.value = next
+    this.epoch++
+  }
+
+  assertActor(actor: BrowserActor, expectedEpoch = this.epoch): void {
+    if (this.closed) throw taskDisconnected()
+    if (expectedEpoch !== this.epoch) {
+      throw new BrowserServiceError(
+        'CONTROL_CHANGED',
+        'Browser control changed while the action was running.',
+      )
+    }
+    if (!canBrowserActorPerform(actor, this.value)) {
+      throw new BrowserServiceError('CONTROL_DENIED', 'The browser is under human control or takeover.')
+    }
+  }
+}
+
+export const taskDisconnected = () =>
+  new BrowserServiceError('TASK_DISCONNECTED', 'The browser task was disconnected.')

@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto'
+import type { SnapshotElement } from '../../shared/browser.ts'
+import { BrowserStaleElementError } from './errors.ts'
+import type { ElementLocator, RawElement } from './page-requests.ts'
+
+const MAX_DESCRIPTION_CHARS = 500
+
+/** The element behind a reference. Its description is what an approval card calls it. */
+export interface ReferencedElement extends ElementLocator {
+  description: string
+}
+
+/**
+ * The agent never names an element by a selector of its own. A snapshot gives each element an opaque reference, good
+ * for one tab until that navigates or is snapshotted again. Behind it lie a path to the element and a signature of what
+ * it was, which the page script checks before it acts: so an approved click lands on what the person was shown.
+ */
+export class ElementReferenceStore {
+  readonly #references = new Map<string, { tabId: string; revision: number; element: ReferencedElement }>()
+
+  /** Replaces the tab's references by those of a new snapshot. */
+  publish(tabId: string, revision: number, elements: RawElement[]): SnapshotElement[] {
+    this.clearTab(tabId)
+    return elements.map(({ selector, signature, tag, role, name, text, disabled }) => {
+      const ref = `el_${randomUUID()}`
+      const description = [role || tag, name || text]
+        .filter(Boolean)
+        .join(' — ')
+        .slice(0, MAX_DESCRIPTION_CHARS)
+      this.#references.set(ref, { tabId, revision, element: { selector, signature, description } })
+      return { ref, tag, role, name, text, disabled }
+    })
+  }
+
+  /** A reference that is used on another tab or revision is gone for good. */
+  resolve(ref: string, tabId: string, revision: number): ReferencedElement {
+    const stored = this.#references.get(ref)
+    if (stored?.tabId === tabId && stored.revision === revision) return stored.element
+    this.invalidate(ref)
+    throw new BrowserStaleElementError()
+  }
+
+  invalidate(ref: string): void {
+    this.#references.delete(ref)
+  }
+
+  clearTab(tabId: string): void {
+    for (const [ref, stored] of this.#references) if (stored.tabId === tabId) this.#references.delete(ref)
+  }
+}

@@ -1,0 +1,6 @@
+export { type BrowserMutation, isBrowserMutationAction } from './actions/action-kinds.ts'
+export type { BrowserMutationRequest } from './actions/approve-mutation.ts'
+export type { BrowserReceipt } from './actions/perform.ts'
+export { BrowserService } from './browser-service.ts'
+export { mainWindowHost } from './pane.ts'
+export { MAX_INPUT_CHARS, MAX_URL_CHARS } from './policy.ts'

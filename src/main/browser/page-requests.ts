@@ -1,0 +1,35 @@
+/** What the main process asks of the script in `injected/`, and what that answers. */
+
+/** How to find an element again. Without a signature, whatever matches the selector will do. */
+export interface ElementLocator {
+  selector: string
+  signature: string | null
+}
+
+export type Interaction = 'focus' | 'click' | 'fill' | 'type'
+
+export type ProbeCondition =
+  { kind: 'text'; text: string } | { kind: 'element'; target: ElementLocator; state: 'attached' | 'visible' }
+
+export type PageRequest =
+  | { kind: 'read'; maxChars: number }
+  | { kind: 'snapshot'; limit: number }
+  | { kind: 'interact'; interaction: Interaction; target: ElementLocator; value: string }
+  | { kind: 'probe'; condition: ProbeCondition }
+
+export interface RawElement {
+  /** The element's structural path. */
+  selector: string
+  signature: string
+  tag: string
+  role: string | null
+  name: string
+  text: string
+  disabled: boolean
+}
+
+export type InteractionAnswer =
+  { ok: true } | { ok: false; reason: 'invalid-selector' | 'stale' | 'disabled' | 'not-editable' }
+
+/** False means "not yet". */
+export type ProbeAnswer = boolean | 'invalid-selector' | 'stale'

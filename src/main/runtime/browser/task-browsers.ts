@@ -1,0 +1,74 @@
+import type { Platform } from '../../../platform/contract.ts'
+import type { HostRequests } from '../../../shared/daemon-methods.ts'
+import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
+import { type BrowserReceipt, BrowserService, mainWindowHost } from '../../browser/index.ts'
+import { appendAudit, type DbHandle } from '../../db/index.ts'
+import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
+import type { WindowRegistry } from '../../windows/index.ts'
+import { browserFacade } from '../facades/browser-facade.ts'
+import { log } from '../logging.ts'
+import type { CleanUp } from '../tasks/remove-task.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { browserTool } from '../tools/browser-tool.ts'
+import { MutationGate } from './mutation-gate.ts'
+
+type TakeoverRequest = HostRequests['browser/requestTakeover'][0]
+
+export interface TaskBrowsersOptions {
+  db: DbHandle
+  platform: Pick<Platform, 'outside' | 'profiles'>
+  windowRegistry: WindowRegistry
+  approvals: ApprovalBridge
+  artifacts: ArtifactStore
+  threads: ThreadRegistry
+}
+
+/** Joins the tasks' browsers to the agent, the interface, the approvals and the audit log. A thread's id names one. */
+export function taskBrowsers(options: TaskBrowsersOptions) {
+  const { db, platform, windowRegistry, approvals, artifacts, threads } = options
+  const window = () => windowRegistry.main
+  const gate = new MutationGate({ approvals, threads })
+  const browser = new BrowserService({
+    profiles: platform.profiles,
+    windowRegistry,
+    host: mainWindowHost(window),
+    authorizeMutation: gate.authorizeBrowserMutation,
+    onReceipt,
+  })
+
+  function onReceipt(receipt: BrowserReceipt): void {
+    log.info('browser.receipt', { detail: JSON.stringify(receipt) })
+    const { taskId: threadId, actor, effect, status, origin, action } = receipt
+    if (actor !== 'agent' || effect !== 'navigation' || status !== 'succeeded') return
+    appendAudit(db, {
+      actor,
+      kind: 'navigation',
+      threadId,
+      subject: origin ?? 'unknown origin',
+      payload: { action },
+    })
+  }
+
+  /** The agent needs the person for a sign-in, a code, a human check or a payment. */
+  function requestTakeover({ threadId, tabId, reason }: TakeoverRequest): { acknowledged: boolean } {
+    if (browser.connectionState(threadId)?.activeTabId !== tabId) return { acknowledged: false }
+    browser.setControl(threadId, 'takeover', 'human')
+    approvals.denyThreadPending(threadId, 'The browser was handed to the person.')
+    appendAudit(db, { actor: 'agent', kind: 'takeover', threadId, subject: reason, payload: { tabId } })
+    return { acknowledged: true }
+  }
+
+  /** A deleted task's sign-ins go with it. */
+  const clearSessions: CleanUp = async ({ threadIds }) => {
+    await Promise.all(threadIds.map(threadId => browser.disconnect(threadId, { clearSession: true })))
+    return 0
+  }
+
+  return {
+    service: browser,
+    tool: browserTool({ browser, gate, artifacts, threads }),
+    facade: browserFacade({ db, browser, approvals, threads, window, outside: platform.outside }),
+    requestTakeover,
+    clearSessions,
+  }
+}

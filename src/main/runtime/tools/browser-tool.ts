@@ -1,0 +1,49 @@
+import { type BrowserService, isBrowserMutationAction } from '../../browser/index.ts'
+import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
+import type { MutationGate } from '../browser/mutation-gate.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { browserAction } from './browser-arguments.ts'
+import { dynamicToolResult, type ToolHandler } from './tool-call.ts'
+
+export interface BrowserToolOptions {
+  browser: BrowserService
+  gate: MutationGate
+  artifacts: Pick<ArtifactStore, 'createGeneratedBinary'>
+  threads: Pick<ThreadRegistry, 'taskOf'>
+}
+
+const NOT_THE_AGENTS = {
+  takeover:
+    'The browser is with the person — you asked them to take over. You cannot use it until they hand it back; report what you need and end your turn.',
+  human:
+    'The person has control of this browser. You cannot take it back — continue with other work or end your turn; they will hand it back when ready.',
+}
+
+/** Lets the agent drive its task's browser, which the first call opens. */
+export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOptions): ToolHandler {
+  return async ({ threadId, turnId, callId, args }) => {
+    const action = browserAction(args)
+    const { control } = await browser.connect(threadId)
+    if (control !== 'agent') return dynamicToolResult(false, NOT_THE_AGENTS[control])
+
+    const perform = () => browser.perform(threadId, 'agent', action)
+    const result = await (isBrowserMutationAction(action)
+      ? gate.track(threadId, { turnId, callId, action }, perform)
+      : perform())
+    if (!('kind' in result) || result.kind !== 'screenshot') return dynamicToolResult(true, result)
+
+    const conversationId = threads.taskOf(threadId)
+    if (!conversationId) return dynamicToolResult(false, 'The task owning this browser no longer exists.')
+    const { url, width, height } = result
+    const artifact = await artifacts.createGeneratedBinary({
+      conversationId,
+      producerTurnId: turnId,
+      name: `browser-${Date.now()}.png`,
+      format: 'image',
+      mime: result.mimeType,
+      content: Buffer.from(result.base64, 'base64'),
+      sourceReferences: [],
+    })
+    return dynamicToolResult(true, { artifact, page: { url, width, height } }, [artifact])
+  }
+}

@@ -35,7 +35,7 @@ export async function timed(work: () => unknown): Promise<number> {
   return performance.now() - started
 }
 
-function median(values: number[]): number {
+export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 }
 

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { AccountAllowance } from '../../src/shared/accounts.ts'
 import { CONSENT_HOSTS } from '../../src/shared/brand.ts'
 import type { CloudProviderId } from '../../src/shared/connections.ts'
@@ -182,6 +183,20 @@ const streams =
   (step: Step): Answer =>
   async response => {
     for await (const event of streamStep(step)) send(response, event)
+    response.end()
+  }
+
+/** The step's events come at an even pace, so many a second. */
+export const paced =
+  (step: Step, perSecond: number): Answer =>
+  async response => {
+    const started = performance.now()
+    let sent = 0
+    for await (const event of streamStep(step)) {
+      const early = started + (1000 * sent++) / perSecond - performance.now()
+      if (early >= 1) await sleep(early)
+      send(response, event)
+    }
     response.end()
   }
 

@@ -25,9 +25,9 @@ export async function openTask({ conversationId, lastWords, plain }) {
 
     const messages = new Map()
     const unshown = new Map()
-    let frame
+    let isFrameRequested = false
     function draw() {
-      frame = undefined
+      isFrameRequested = false
       for (const [id, text] of unshown) messages.get(id)?.append(text)
       unshown.clear()
       list.scrollTop = list.scrollHeight
@@ -47,7 +47,8 @@ export async function openTask({ conversationId, lastWords, plain }) {
       if (event.kind === 'itemStarted') add(event.item)
       if (event.kind === 'agentMessageDelta')
         unshown.set(event.itemId, (unshown.get(event.itemId) ?? '') + event.text)
-      frame ??= requestAnimationFrame(draw)
+      if (!isFrameRequested) requestAnimationFrame(draw)
+      isFrameRequested = true
     })
     // Ids below 0 are free: the interface counts its own requests from 1.
     const input = { json: { conversationId } }

@@ -1,6 +1,7 @@
 import { FileText } from 'lucide-react'
 import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/thread-items.ts'
 import { cn } from '../../foundation/kit/cn.ts'
+import { CardButton } from '../../foundation/kit/controls/card-button.tsx'
 import { TurnFrame } from '../turn/turn-frame.tsx'
 import { ArtifactBadge } from './artifact-badge.tsx'
 import { isBusy } from './item-result.ts'
@@ -12,8 +13,6 @@ const ARTIFACT_STATUS_LABEL: Record<ItemStatus, string> = {
   failed: 'Failed',
   interrupted: 'Stopped',
 }
-
-const CARD = 'flex h-11 w-full items-center gap-2 rounded-lg bg-card px-3 text-left shadow-sm'
 
 interface ActivityCardsProps {
   items: readonly ThreadItem[]
@@ -36,8 +35,11 @@ export function ActivityCards({ items, conversationId, onOpenArtifact }: Activit
 
 function ArtifactCard({ item, onOpen }: { item: ItemOf<'artifactCreated'>; onOpen?: (id: string) => void }) {
   const { artifact, status } = item
-  const content = (
-    <>
+  return (
+    <div className="relative flex h-11 items-center gap-2 rounded-lg bg-card px-3 shadow-sm">
+      {onOpen && status === 'completed' && (
+        <CardButton label={`Open ${artifact.name}`} onClick={() => onOpen(artifact.id)} />
+      )}
       <FileText className="size-4 text-muted-foreground" />
       <span className="truncate font-medium">{artifact.name}</span>
       <ArtifactBadge format={artifact.format} />
@@ -50,18 +52,6 @@ function ArtifactCard({ item, onOpen }: { item: ItemOf<'artifactCreated'>; onOpe
       >
         {ARTIFACT_STATUS_LABEL[status]}
       </span>
-    </>
-  )
-
-  if (!onOpen || status !== 'completed') return <div className={CARD}>{content}</div>
-  return (
-    <button
-      type="button"
-      aria-label={`Open ${artifact.name}`}
-      className={cn(CARD, 'transition-colors hover:bg-muted')}
-      onClick={() => onOpen(artifact.id)}
-    >
-      {content}
-    </button>
+    </div>
   )
 }

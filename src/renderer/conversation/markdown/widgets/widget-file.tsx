@@ -1,5 +1,6 @@
 import { FileText } from 'lucide-react'
 import { Button } from '../../../foundation/kit/controls/button.tsx'
+import { CardButton } from '../../../foundation/kit/controls/card-button.tsx'
 import { badgeVariants } from '../../../foundation/kit/feedback/badge.ts'
 import { kindLabelFor } from '../file-names.ts'
 import type { WidgetProps } from '../pipeline/tag-registry.ts'
@@ -23,15 +24,7 @@ export function WidgetFile({ node }: WidgetProps) {
 
   return (
     <div className="relative flex select-none items-center gap-3 rounded-lg bg-card px-3 py-2.5 text-foreground shadow-sm">
-      {/* It covers the row and does not contain it, since a button cannot hold the "Open" button. */}
-      {open && (
-        <button
-          type="button"
-          aria-label={`Open ${title} in preview`}
-          className="absolute inset-0 rounded-lg transition-colors hover:bg-muted"
-          onClick={open}
-        />
-      )}
+      {open && <CardButton label={`Open ${title} in preview`} onClick={open} />}
       <FileText className="size-5 text-muted-foreground" />
       <div className="min-w-0 flex-1">
         <div className="truncate font-medium leading-5">{title}</div>

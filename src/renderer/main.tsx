@@ -17,6 +17,7 @@ const root = document.getElementById('root')
 if (!root) throw new Error('Renderer entry could not find #root.')
 
 document.documentElement.dataset.platform = hasBridge() ? 'desktop' : 'web'
+document.documentElement.dataset.os = getBridge()?.platform.os ?? ''
 document.title = COPY.app.documentTitle
 
 const router = createHashRouter(routes)

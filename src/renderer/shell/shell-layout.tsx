@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 import { useUpdateReadyToast } from '../foundation/settings/index.ts'
 import { ALSO_IN_FIELDS, ShortcutSheet, useShortcut } from '../foundation/shortcuts/index.ts'
@@ -14,7 +14,7 @@ export function ShellLayout() {
   const [shortcutsOpen, setShortcutsOpen] = useState(false)
   const navigate = useNavigate()
   const startFreshTask = useStartFreshTask()
-  const openPalette = () => setPaletteOpen(true)
+  const openPalette = useCallback(() => setPaletteOpen(true), [])
 
   useShortcut('cmd+k', openPalette, ALSO_IN_FIELDS)
   useShortcut('cmd+n', startFreshTask, ALSO_IN_FIELDS)

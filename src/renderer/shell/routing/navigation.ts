@@ -1,3 +1,4 @@
+import { useCallback } from 'react'
 import { useMatch, useNavigate } from 'react-router'
 import { STORAGE_KEYS, writeString } from '../../foundation/storage/index.ts'
 
@@ -9,8 +10,8 @@ export const useOpenTaskId = (): string | undefined => useMatch('/conversation/:
 /** Returns the action "New task": an empty home screen, also when the person is on it already. */
 export function useStartFreshTask(): () => void {
   const navigate = useNavigate()
-  return () => {
+  return useCallback(() => {
     writeString(STORAGE_KEYS.composerDraftNewTask, '')
     void navigate('/', { state: { fresh: Date.now() } })
-  }
+  }, [navigate])
 }

@@ -1,4 +1,5 @@
 import { type LucideIcon, MessageSquare, Plus } from 'lucide-react'
+import { useDeferredValue } from 'react'
 import { useNavigate } from 'react-router'
 import type { TaskSearchHit } from '../../../shared/tasks.ts'
 import { STARTERS } from '../../foundation/copy/index.ts'
@@ -50,7 +51,8 @@ export function TaskEntries({
   onChosen: () => void
 }) {
   const navigate = useNavigate()
-  const entries = hits.map(({ conversationId, title, snippet }) => ({
+  // The palette opens without them, a frame sooner: at first they lie below the fold.
+  const entries = useDeferredValue(hits, []).map(({ conversationId, title, snippet }) => ({
     id: conversationId,
     label: title,
     icon: MessageSquare,

@@ -1,4 +1,5 @@
 import { Search } from 'lucide-react'
+import { memo } from 'react'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Button, type ButtonProps } from '../../foundation/kit/controls/button.tsx'
 import { Kbd } from '../../foundation/kit/feedback/kbd.tsx'
@@ -14,7 +15,13 @@ import { OrgIdentity } from './org-identity.tsx'
 import { TaskGroups } from './task-groups.tsx'
 import { useTaskList } from './use-task-list.ts'
 
-export function AppSidebar({ onSearch, onNewTask }: { onSearch: () => void; onNewTask: () => void }) {
+interface AppSidebarProps {
+  onSearch: () => void
+  onNewTask: () => void
+}
+
+/** Memoized, so that opening the palette does not draw every row and its menu again. */
+export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppSidebarProps) {
   const desktop = useDesktopChrome()
   const destinations = useDestinations()
   const tasks = useTaskList()
@@ -62,7 +69,7 @@ export function AppSidebar({ onSearch, onNewTask }: { onSearch: () => void; onNe
       </Sidebar>
     </>
   )
-}
+})
 
 function SidebarButton({ className, ...props }: ButtonProps) {
   return (

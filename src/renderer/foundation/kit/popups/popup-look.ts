@@ -17,8 +17,9 @@ export const LIST_ITEM_STATES =
 
 export const CHECK_SLOT = 'pointer-events-none absolute right-2 flex size-4 items-center justify-center'
 
+/** Only a Mac is sure to blur on its graphics card. In software the blur costs some 60 ms for every frame. */
 export const BACKDROP =
-  'fixed inset-0 z-50 bg-black/10 backdrop-blur-xs transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0'
+  'fixed inset-0 z-50 bg-black/10 in-data-[os=darwin]:backdrop-blur-xs transition-opacity data-ending-style:opacity-0 data-starting-style:opacity-0'
 
 /** The options of a popup that say where it stands. */
 export type Placement = 'side' | 'sideOffset' | 'align' | 'alignOffset'

@@ -5,34 +5,40 @@ import { rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { childEnvironment } from '../src/node/child-environment.ts'
+import { INTERFACE, launchOrvo } from '../tests/harness/orvo.ts'
+import { completeFirstRun } from '../tests/harness/ready-orvo.ts'
 import { compare } from './runner.ts'
 
 const PAGE = `<!doctype html><title>x</title><p>x</p>
 <script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/painted')))</script>`
 
+/** In the page: when its headline was painted, by the wall clock. The dots behind it come sooner and do not count. */
+const HEADLINE_PAINTED_AT = `new Promise(resolve => {
+  new PerformanceObserver(paints => {
+    const text = paints.getEntries().find(({ element }) => element?.closest('main'))
+    if (text) resolve(performance.timeOrigin + text.startTime)
+  }).observe({ type: 'largest-contentful-paint', buffered: true })
+})`
+
 await compare({
-  what: "from the application's start to its first paint, against bare Chromium with an empty page",
+  what: "from the application's start until the home screen is painted, against bare Chromium with an empty page",
   ours: () =>
     inNewHome(async home => {
-      const env = {
-        ...childEnvironment(),
-        HOME: home,
-        ORVO_USER_DATA: join(home, 'data'),
-        ORVO_E2E_WINDOW_MODE: 'hidden',
+      completeFirstRun(join(home, 'data'))
+      const started = Date.now()
+      const orvo = launchOrvo({ home })
+      try {
+        // Connecting to the page slows it down, so that waits until it has painted.
+        while (!orvo.printed().includes('window.ready_to_show')) await sleep(100)
+        await sleep(1000)
+        const page = await orvo.pageAt(INTERFACE)
+        return (await page.evaluate<number>(HEADLINE_PAINTED_AT)) - started
+      } finally {
+        await orvo.end()
       }
-      const started = performance.now()
-      const app = spawn(process.execPath, [resolve('dist/main/index.js')], {
-        env,
-        stdio: ['ignore', 'pipe', 'ignore'],
-      })
-      for await (const output of app.stdout) if (String(output).includes('window.ready_to_show')) break
-      const ms = performance.now() - started
-      const exited = once(app, 'exit')
-      app.kill()
-      await exited
-      return ms
     }),
   baseline: () =>
     inNewHome(async home => {

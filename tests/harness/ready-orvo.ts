@@ -87,7 +87,7 @@ export async function startReadyOrvo({ fixture, env, ...options }: ReadyOptions 
   }
 }
 
-function completeFirstRun(root: string): void {
+export function completeFirstRun(root: string): void {
   mkdirSync(root, { recursive: true })
   const file = join(root, 'settings.json')
   if (!existsSync(file)) writeFileSync(file, JSON.stringify({ schemaVersion: 2, onboardingCompletedAt: 1 }))

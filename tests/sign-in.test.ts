@@ -1,0 +1,34 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { startReadyOrvo } from './harness/ready-orvo.ts'
+import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
+
+test('a person signs in by a link in their mail, after one that expired', async () => {
+  const { page, service, mutate, query, end } = await startReadyOrvo()
+  onTestFinished(end)
+  await mutate('account.signOut')
+  await page.reload()
+  const errors = collectPageErrors(page)
+  const field = page.getByRole('textbox', { name: 'Email address' })
+  const send = page.getByRole('button', { name: 'Send link' })
+
+  await field.fill('grace@example.')
+  expect(await send.isDisabled()).toBe(true)
+  await field.fill(' grace@example.com ')
+  service.answerOnce('POST /api/auth/poll', response => response.end('{"state":"expired"}'))
+  await field.press('Enter')
+  await page.getByText('That link expired before it was opened.').waitFor()
+  expect(await flawsOf(page)).toEqual([])
+
+  await send.click()
+  await page.getByRole('button', { name: 'Use a different address' }).click()
+  expect(await field.inputValue()).toContain('grace@example.com')
+
+  await send.click()
+  const waiting = page.getByText('A sign-in link is on its way to grace@example.com.')
+  await waiting.waitFor()
+  service.openMail()
+  await waiting.waitFor({ state: 'detached' })
+  await page.getByRole('heading', { name: 'Orvo account' }).waitFor({ state: 'detached' })
+  expect(await query('account.status')).toMatchObject({ state: 'signed-in', email: 'grace@example.com' })
+  expect(errors).toEqual([])
+})

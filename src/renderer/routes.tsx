@@ -4,6 +4,9 @@ import { NotFoundScreen, RouteErrorBoundary } from './shell/routing/fallback-scr
 import { OnboardingRoute, RequireOnboardingComplete } from './shell/routing/onboarding-gate.tsx'
 import { ShellLayout } from './shell/shell-layout.tsx'
 
+const onboardingScreen = async () => ({
+  Component: (await import('./screens/onboarding/onboarding-screen.tsx')).OnboardingScreen,
+})
 const conversationScreen = async () => ({
   Component: (await import('./workspace/task/conversation-screen.tsx')).ConversationScreen,
 })
@@ -30,7 +33,7 @@ export const routes: RouteObject[] = [
   {
     ...topLevel,
     Component: OnboardingRoute,
-    children: [{ path: '/onboarding/*', element: null }],
+    children: [{ path: '/onboarding/*', lazy: onboardingScreen }],
   },
   {
     ...topLevel,

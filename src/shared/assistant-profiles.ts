@@ -11,7 +11,7 @@ export interface AssistantProfile {
 }
 
 /** What a new task may be tuned for. The general profile adds nothing and has no row. */
-export const ASSISTANT_PROFILES: readonly AssistantProfile[] = [
+export const ASSISTANT_PROFILES: readonly [AssistantProfile, ...AssistantProfile[]] = [
   {
     id: 'research',
     label: 'Research',

@@ -1,2 +1,3 @@
 export { AppHeader, HeaderDragStrip } from './chrome/app-header.tsx'
+export { OrvoMark } from './chrome/orvo-mark.tsx'
 export { TaskActionsMenu } from './task-menu/task-actions-menu.tsx'

@@ -17,6 +17,7 @@ import type { GeneratedArtifactEntry } from '../src/shared/files.ts'
 import type { ArtifactRef } from '../src/shared/message-parts.ts'
 import { call, say } from './harness/model-script.ts'
 import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
+import { answerFileDialog } from './harness/task-screen.ts'
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-home-')))
 const opened = join(home, 'opened')
@@ -37,15 +38,7 @@ afterAll(async () => {
 
 /** Calls a procedure that opens a file dialog, and answers the dialog with `path`. */
 async function throughDialog<T>(procedure: string, input: object | undefined, path: string): Promise<T> {
-  async function answer() {
-    const dialog = await orvo.pageAt('https://orvo/')
-    const closed = dialog.waitForEvent('close')
-    await dialog.getByRole('textbox').fill(path)
-    // The dialog may be gone before the key is released.
-    await dialog.keyboard.press('Enter').catch(() => {})
-    await closed
-  }
-  const [result] = await Promise.allSettled([orvo.mutate<T>(procedure, input), answer()])
+  const [result] = await Promise.allSettled([orvo.mutate<T>(procedure, input), answerFileDialog(orvo, path)])
   if (result.status === 'rejected') throw result.reason
   return result.value
 }

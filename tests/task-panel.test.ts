@@ -1,0 +1,138 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { setWindowSize, untilReady } from './harness/interface.ts'
+import { call, say } from './harness/model-script.ts'
+import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
+import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
+import {
+  answerFileDialog,
+  button,
+  messageField,
+  openNewTask,
+  transcript,
+  write,
+} from './harness/task-screen.ts'
+
+let orvo: ReadyOrvo
+let page: Page
+let errors: string[]
+
+beforeAll(async () => {
+  orvo = await startReadyOrvo()
+  page = orvo.page
+  errors = collectPageErrors(page)
+  await untilReady(page)
+  await setWindowSize(page, 1200, 800)
+  await orvo.mutate('settings.update', { agent: { fileEdits: 'ask' } })
+})
+afterAll(() => orvo.end())
+beforeEach(async () => void (await openNewTask(orvo)))
+afterEach(() => expect(errors.splice(0)).toEqual([]))
+
+const panel = () => page.getByRole('region', { name: 'Task panel' })
+const tab = (name: string) => panel().getByRole('tab', { name })
+const done = () => transcript(page).getByText('Done.', { exact: true }).waitFor()
+const makeFile = (name: string, format: string, content: string) =>
+  call('create_artifact', { name, format, content })
+
+/** Has the agent change "rye" to "spelt" in a new file, and opens that edit in the panel. */
+async function editFile(name: string): Promise<string> {
+  const path = join(orvo.workspace, name)
+  writeFileSync(path, 'rye\n')
+  const patch = `*** Begin Patch\n*** Update File: ${name}\n@@\n-rye\n+spelt\n*** End Patch`
+  orvo.service.model(
+    [call('apply_patch', { patch }), call('shell_command', { cmd: `cat ${name}` })],
+    [say('Done.')],
+  )
+  await write(page, 'Change it')
+  await button(page, 'Apply').click()
+  await done()
+  await panel().getByRole('button', { name }).click()
+  return path
+}
+
+test('an edit shows its lines and is undone; a run shows its output', async () => {
+  const path = await editFile('menu.txt')
+  await panel().getByRole('cell', { name: '+spelt' }).waitFor()
+  expect(await flawsOf(page)).toEqual([])
+  await panel().getByRole('button', { name: 'menu.txt' }).click()
+  await button(page, 'Undo change').click()
+  await panel().getByText('Change undone').waitFor()
+  expect(readFileSync(path, 'utf8')).toBe('rye\n')
+
+  await tab('Edits').press('ArrowRight')
+  await panel().getByRole('button', { name: 'Ran cat menu.txt Completed' }).click()
+  await panel().getByText('spelt').waitFor()
+})
+
+test('an undo that would overwrite later work is refused in a toast', async () => {
+  const path = await editFile('prices.txt')
+  writeFileSync(path, 'by hand\n')
+  await button(page, 'Undo change').click()
+  await page.getByText('That change could not be undone.').waitFor()
+  expect(readFileSync(path, 'utf8')).toBe('by hand\n')
+})
+
+test('the panel comes and goes without taking the focus, keeps its width, and gives way in a narrow window', async () => {
+  const width = async () => Math.round((await panel().boundingBox())?.width ?? 0)
+  expect(await button(page, 'Hide panel').isDisabled()).toBe(true)
+  orvo.service.model([makeFile('Memo', 'text', 'Rye')], [say('Done.')])
+  await messageField(page).fill('Write a memo')
+  await page.keyboard.press('Enter')
+  await done()
+  await panel().waitFor()
+  await page.keyboard.press('ControlOrMeta+j')
+  await panel().waitFor({ state: 'detached' })
+  await page.keyboard.type('Still here')
+  expect(await messageField(page).inputValue()).toBe('Still here')
+
+  await page.reload()
+  await button(page, 'Show panel').click()
+  const first = await width()
+  await page.getByRole('separator', { name: 'Resize task panel and chat' }).press('ArrowLeft')
+  await expect.poll(width).toBeGreaterThan(first)
+  const chosen = await width()
+  await setWindowSize(page, 1079, 800)
+  await panel().waitFor({ state: 'detached' })
+  await setWindowSize(page, 1200, 800)
+  await expect.poll(width).toBe(chosen)
+  await page.reload()
+  await expect.poll(width).toBe(chosen)
+})
+
+test('each file is previewed by its kind, and a hostile one runs and requests nothing', async () => {
+  const trap = `${orvo.service.origin}/trap`
+  const hostile = `<img src="${trap}" onerror="top.location='${trap}'"><script>fetch('${trap}')</script>`
+  orvo.service.model(
+    [
+      makeFile('Memo', 'markdown', `# Spring\n\n${hostile}`),
+      makeFile('Prices', 'json', '{"rye":8}'),
+      makeFile('Chart', 'html', `<h1>Loaves</h1><a href="${trap}">Away</a>${hostile}`),
+    ],
+    [say('Done.')],
+  )
+  await write(page, 'Make three files')
+  await done()
+  const frame = panel().getByTitle('Preview of Chart.html').contentFrame()
+  await frame.getByRole('heading', { name: 'Loaves' }).waitFor()
+  await frame.getByText('Away').click()
+
+  await tab('Chart.html').press('ArrowRight')
+  await panel().getByRole('heading', { name: 'Spring' }).waitFor()
+  // The engine reports what the content policy has kept the frame from loading.
+  expect(errors.splice(0).filter(error => !error.includes('Content Security Policy'))).toEqual([])
+  expect(await flawsOf(page, { fixedNames: ['Open '] })).toEqual([])
+  await tab('Prices.json').click()
+  await expect
+    .poll(() => page.getByRole('region', { name: 'Prices.json preview' }).textContent())
+    .toBe('{\n  "rye": 8\n}')
+  expect(orvo.service.seen.map(({ route }) => route)).not.toContain('GET /trap')
+
+  await button(page, 'More options for Prices.json').click()
+  await page.getByRole('menuitem', { name: 'Save a copy…' }).click()
+  const copy = join(orvo.workspace, 'copy.json')
+  await answerFileDialog(orvo, copy)
+  await expect.poll(() => readFileSync(copy, 'utf8')).toBe('{"rye":8}')
+})

@@ -168,7 +168,10 @@ test('a long answer is read from its start; the transcript follows only while th
       top: scrollTop,
       atEnd: scrollHeight - scrollTop - clientHeight < 2,
     }))
-  async function longAnswer(name: string, send = (text: string): Promise<unknown> => orvo.send(taskId, text)) {
+  async function longAnswer(
+    name: string,
+    send = (text: string): Promise<unknown> => orvo.send(taskId, text),
+  ) {
     orvo.service.model([say(`${'A line.\n\n'.repeat(40)}${name} ends.`)])
     await send(name)
     await answered(`${name} ends.`)

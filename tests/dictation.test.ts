@@ -92,6 +92,17 @@ test('what is said is added to the text for review, or sent with it at once', as
   expect(await microphones()).toEqual(['ended', 'ended'])
 })
 
+test('a recording that reaches five minutes ends by itself, for review', async () => {
+  heard.push(() => 'rye')
+  await page.evaluate(`{
+    const real = setTimeout
+    globalThis.setTimeout = (run, ms) => (ms === 300000 && (globalThis.reachLimit = run), real(run, ms))
+  }`)
+  await speak()
+  await page.evaluate('reachLimit()')
+  await expect.poll(fieldText).toBe('Bake rye')
+})
+
 test('a cancelled transcription never reaches the field', async () => {
   const late = gate()
   heard.push(

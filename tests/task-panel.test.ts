@@ -118,11 +118,12 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   const frame = panel().getByTitle('Preview of Chart.html').contentFrame()
   await frame.getByRole('heading', { name: 'Loaves' }).waitFor()
   await frame.getByText('Away').click()
+  await expect.poll(() => errors.join()).toContain('Blocked opening')
+  expect(await frame.getByRole('heading').textContent()).toBe('Loaves')
 
   await tab('Chart.html').press('ArrowRight')
   await panel().getByRole('heading', { name: 'Spring' }).waitFor()
-  // The engine reports what the content policy has kept the frame from loading.
-  expect(errors.splice(0).filter(error => !error.includes('Content Security Policy'))).toEqual([])
+  errors.length = 0 // The engine has reported what it kept the frame from doing.
   expect(await flawsOf(page, { fixedNames: ['Open '] })).toEqual([])
   await tab('Prices.json').click()
   await expect

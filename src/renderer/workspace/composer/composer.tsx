@@ -78,7 +78,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   }
 
   return (
-    <div className="relative rounded-xl bg-card shadow-md ring-primary/25 transition-shadow has-[textarea:focus]:ring">
+    <div className="relative rounded-xl bg-card shadow-md ring-primary/15 transition-shadow has-[textarea:focus]:ring">
       {attachments.length > 0 && (
         <AttachmentChips attachments={attachments} onRemove={props.onRemoveAttachment} />
       )}
@@ -110,7 +110,13 @@ export const Composer = memo(function Composer(props: ComposerProps) {
           <DictationControl {...dictation} disabled={pending} />
           {running && <StopButton interrupting={props.interrupting} onClick={props.onInterrupt} />}
           {(!running || hasMessage) && (
-            <SendButton label={props.sendLabel} pending={pending} disabled={!hasMessage} onClick={submit} />
+            <SendButton
+              label={props.sendLabel}
+              quiet={dictating}
+              pending={pending}
+              disabled={!hasMessage}
+              onClick={submit}
+            />
           )}
         </div>
       </div>

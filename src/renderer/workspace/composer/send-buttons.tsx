@@ -5,13 +5,20 @@ import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 interface SendButtonProps {
   /** Makes it a pill with this text in place of the arrow. */
   label?: string
+  /** Another button beside it is the next step. */
+  quiet: boolean
   pending: boolean
   disabled: boolean
   onClick: () => void
 }
 
-export function SendButton({ label, pending, disabled, onClick }: SendButtonProps) {
-  const button = { shape: 'pill', disabled: disabled || pending, onClick } as const
+export function SendButton({ label, quiet, pending, disabled, onClick }: SendButtonProps) {
+  const button = {
+    variant: quiet ? 'secondary' : 'default',
+    shape: 'pill',
+    disabled: disabled || pending,
+    onClick,
+  } as const
   if (label) {
     return (
       <Button {...button}>

@@ -16,6 +16,8 @@ const VERBS: Record<ItemStatus, string> = {
 export const CommandCard = memo(function CommandCard({ item }: { item: CommandExecutionItem }) {
   const { command, status, exitCode, stdoutTail, stderrTail, resultSummary } = item
   const output = [stdoutTail, stderrTail].filter(Boolean).join('\n')
+  // The summary is what the model read: how the command ended, and then its output once more.
+  const outcome = resultSummary?.split(/\nstd(?:out|err):\n/, 1)[0]
   const running = status === 'running' || status === 'pending'
   const summary = (
     <>
@@ -33,8 +35,8 @@ export const CommandCard = memo(function CommandCard({ item }: { item: CommandEx
           <pre className="wrap-anywhere select-text whitespace-pre-wrap text-xs leading-5">{output}</pre>
         </ScrollBox>
       )}
-      <p className="wrap-anywhere select-text p-3 text-muted-foreground text-xs">
-        {resultSummary || (running ? 'Still running…' : 'Nothing was reported back.')}
+      <p className="wrap-anywhere select-text whitespace-pre-line p-3 text-muted-foreground text-xs">
+        {outcome || (running ? 'Still running…' : 'Nothing was reported back.')}
       </p>
     </ResultDisclosure>
   )

@@ -7,6 +7,8 @@ import { RenderedPages } from './rendered-pages.tsx'
 import type { FileActions } from './use-file-actions.ts'
 import type { Zoom } from './zoom-menu.tsx'
 
+/** A link that loaded in the frame would put an error page in the preview's place; a new window is simply refused. */
+const INERT_LINKS = '<base target="_blank">'
 const NO_WIDGETS: never[] = []
 
 export interface PreviewContentProps {
@@ -33,7 +35,7 @@ export function PreviewContent({ preview, pages, cwd, zoom, actions }: PreviewCo
       <iframe
         title={`Preview of ${artifact.name}`}
         sandbox=""
-        srcDoc={text}
+        srcDoc={text + INERT_LINKS}
         className="scheme-light min-h-128 w-full flex-1 bg-white"
       />
     )

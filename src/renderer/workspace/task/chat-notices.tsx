@@ -44,10 +44,10 @@ export const ChatNotices = memo(function ChatNotices(props: ChatNoticesProps) {
         />
       )}
       {editing && (
-        <p className="flex items-center gap-2 pr-2 pl-4 text-muted-foreground text-ui">
+        <p className="flex items-center gap-2 pr-2 pl-4 text-muted-foreground text-xs">
           <Pencil className="size-3.5" />
           <span className="flex-1">{COPY.conversation.editingNotice}</span>
-          <Button variant="link" size="xs" className="text-ui" onClick={actions.cancelEdit}>
+          <Button variant="link" size="xs" onClick={actions.cancelEdit}>
             {COPY.conversation.editingCancel}
           </Button>
         </p>

@@ -25,7 +25,8 @@ export function ConversationScreen() {
 }
 
 function Task({ conversationId }: { conversationId: string }) {
-  const record = useQuery(procedureQuery('conversations.get', { conversationId }))
+  // Asked anew on every visit: a mission may have ended meanwhile, and only the record tells.
+  const record = useQuery({ ...procedureQuery('conversations.get', { conversationId }), staleTime: 0 })
   const conversation = record.data
   const handoff = useTaskHandoff()
   const [hasOutput, setHasOutput] = useState(false)

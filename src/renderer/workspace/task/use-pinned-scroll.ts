@@ -33,7 +33,8 @@ export function usePinnedScroll() {
       const moved = scroller.scrollTop - lastTop
       // Content that shrinks also moves the position up, but leaves it at the very end.
       if (moved < 0 && below() > 1) follow.current = 'nothing'
-      else if (moved > 0 && follow.current === 'nothing' && below() <= STICK_TO_BOTTOM.offsetPx) follow.current = 'end'
+      else if (moved > 0 && follow.current === 'nothing' && below() <= STICK_TO_BOTTOM.offsetPx)
+        follow.current = 'end'
       notePosition()
     }
     const resizes = new ResizeObserver(() => {

@@ -1,13 +1,14 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { errMessage } from '../../../shared/err-message.ts'
 import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
+import type { ThreadItem } from '../../../shared/thread-items.ts'
 import { type DbHandle, listMessages, type MessageRecord, type Row } from '../../db/index.ts'
 import { isSafeId } from './entry-names.ts'
 import type { ExportArchive } from './export-archive.ts'
-import { conversationMarkdown, messagesToItems } from './transcript.ts'
+import { markdownPieces, messagesToItems } from './transcript.ts'
 
 /** Queries hold the main thread, so rows are read this many at a time. */
-const PAGE_ROWS = 1000
+const PAGE_ROWS = 250
 
 /** The entry, its table and the order of its rows. A table that holds credentials must never be among them. */
 const EXPORTED_TABLES = [
@@ -47,12 +48,12 @@ export async function exportTasks(archive: ExportArchive, db: DbHandle): Promise
     await archive.addJson(`conversations/${id}.json`, { conversation, members, threads, messages })
 
     const { title, created_at } = conversation
-    const transcript = conversationMarkdown(
+    const transcript = markdownPieces(
       typeof title === 'string' && title.trim() ? title : 'Untitled task',
       typeof created_at === 'number' ? created_at : 0,
-      messagesToItems(messages, LOCAL_USER_ID),
+      itemsOf(messages),
     )
-    await archive.addText(`conversations/${id}.md`, [transcript])
+    await archive.addText(`conversations/${id}.md`, transcript)
   }
 }
 
@@ -97,6 +98,10 @@ async function allMessages(db: DbHandle, conversationId: string): Promise<Messag
     if (page.length < PAGE_ROWS) return messages
     await nextRound()
   }
+}
+
+function* itemsOf(messages: MessageRecord[]): Generator<ThreadItem> {
+  for (const message of messages) yield* messagesToItems([message], LOCAL_USER_ID)
 }
 
 /** Sorts once and then fetches by row id: paging with OFFSET would sort the whole table anew for every page. */

@@ -1,17 +1,32 @@
 import { BRAND } from '../../../shared/brand.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
+import { messageText } from '../../../shared/message-parts.ts'
 import type { ThreadItem } from '../../../shared/thread-items.ts'
 import type { MessageRecord } from '../../db/index.ts'
 
 /** What was said in a task, for a person to read; the agent's working steps are left out. */
-export function conversationMarkdown(title: string, createdAt: number, items: readonly ThreadItem[]): string {
-  const paragraphs = [`# ${title}`, new Date(createdAt).toLocaleString(), ...items.flatMap(paragraphsOf)]
-  const markdown = paragraphs.join('\n\n').replace(/\n{3,}/g, '\n\n')
-  return `${markdown.trimEnd()}\n`
+export const conversationMarkdown = (
+  title: string,
+  createdAt: number,
+  items: readonly ThreadItem[],
+): string => [...markdownPieces(title, createdAt, items)].join('')
+
+/** The same text piece by piece, for a caller that gives way to other work in between. */
+export function* markdownPieces(
+  title: string,
+  createdAt: number,
+  items: Iterable<ThreadItem>,
+): Generator<string> {
+  yield tidy(`# ${title}\n\n${new Date(createdAt).toLocaleString()}`)
+  for (const item of items) {
+    for (const paragraph of paragraphsOf(item)) yield `\n\n${tidy(paragraph)}`
+  }
+  yield '\n'
 }
 
+const tidy = (text: string): string => text.replace(/\n{3,}/g, '\n\n')
+
 function paragraphsOf(item: ThreadItem): string[] {
-  if (item.type === 'userMessage') return said('You', textIn(item.parts))
+  if (item.type === 'userMessage') return said('You', messageText(item.parts))
   if (item.type === 'agentMessage' && item.phase === 'final' && item.text.trim()) {
     const links = (item.citations ?? []).map(({ title, url }) => `- [${title || url}](${url})`)
     return [...said(BRAND.name, item.text), ...(links.length > 0 ? [['Sources:', ...links].join('\n')] : [])]
@@ -29,9 +44,6 @@ export function messagesToItems(messages: readonly MessageRecord[], personId: st
     const item = { id, turnId: turnId ?? `persisted:${id}`, createdAt }
     if (authorId === personId) return { ...item, type: 'userMessage', parts }
     const citations = parts.flatMap(part => (part.type === 'citation' ? [part.citation] : []))
-    return { ...item, type: 'agentMessage', phase: 'final', text: textIn(parts), citations }
+    return { ...item, type: 'agentMessage', phase: 'final', text: messageText(parts), citations }
   })
 }
-
-const textIn = (parts: readonly MessagePart[]): string =>
-  parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n')

@@ -16,8 +16,8 @@ const deflateInPool = promisify(deflateRaw)
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>
 
 /**
- * Writes an archive of any size into an empty file, one entry after the other. It holds one piece at a time, makes one
- * call of zlib for it (a stream for each entry takes several times as long), and then gives way to other work.
+ * Writes an archive of any size into an empty file, one entry after the other. It holds one piece at a time, hands it
+ * to zlib whole (a stream for each entry takes several times as long), and then gives way to other work.
  */
 export class ZipWriter {
   readonly #file: FileHandle
@@ -50,7 +50,7 @@ export class ZipWriter {
       if (piece.length === 0) continue
       entry.crc = crc32(piece, entry.crc)
       entry.size += piece.length
-      await this.#append(compress ? await deflate(piece) : piece)
+      for (const packed of compress ? await deflate(piece) : [piece]) await this.#append(packed)
       await nextRound()
     }
     if (compress) await this.#append(FINAL_BLOCK)
@@ -94,7 +94,12 @@ export class ZipWriter {
   }
 }
 
-const deflate = (piece: Uint8Array): Buffer | Promise<Buffer> =>
-  piece.length <= SMALL_PIECE_BYTES
-    ? deflateRawSync(piece, OPEN_ENDED)
-    : deflateInPool(piece, { ...OPEN_ENDED, chunkSize: 4 * SMALL_PIECE_BYTES })
+/** The halves of a large piece are deflated side by side, which leaves two of the pool's threads to the rest. */
+async function deflate(piece: Uint8Array): Promise<Buffer[]> {
+  if (piece.length <= SMALL_PIECE_BYTES) return [deflateRawSync(piece, OPEN_ENDED)]
+  const middle = piece.length >>> 1
+  const halves = [piece.subarray(0, middle), piece.subarray(middle)]
+  return Promise.all(
+    halves.map(half => deflateInPool(half, { ...OPEN_ENDED, chunkSize: 4 * SMALL_PIECE_BYTES })),
+  )
+}

@@ -9,8 +9,10 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { childEnvironment } from '../src/node/child-environment.ts'
 import { INTERFACE, launchOrvo } from '../tests/harness/orvo.ts'
-import { completeFirstRun } from '../tests/harness/ready-orvo.ts'
+import { completeFirstRun, startReadyOrvo } from '../tests/harness/ready-orvo.ts'
 import { compare } from './runner.ts'
+
+const STORED_TASKS = 1000
 
 const PAGE = `<!doctype html><title>x</title><p>x</p>
 <script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/painted')))</script>`
@@ -25,21 +27,7 @@ const HEADLINE_PAINTED_AT = `new Promise(resolve => {
 
 await compare({
   what: "from the application's start until the home screen is painted, against bare Chromium with an empty page",
-  ours: () =>
-    inNewHome(async home => {
-      completeFirstRun(join(home, 'data'))
-      const started = Date.now()
-      const orvo = launchOrvo({ home })
-      try {
-        // Connecting to the page slows it down, so that waits until it has painted.
-        while (!orvo.printed().includes('window.ready_to_show')) await sleep(100)
-        await sleep(1000)
-        const page = await orvo.pageAt(INTERFACE)
-        return (await page.evaluate<number>(HEADLINE_PAINTED_AT)) - started
-      } finally {
-        await orvo.end()
-      }
-    }),
+  ours: () => inNewHome(firstPaint),
   baseline: () =>
     inNewHome(async home => {
       const server = createServer((_request, response) => {
@@ -71,7 +59,37 @@ await compare({
   target: { times: 2 },
 })
 
-async function inNewHome(run: (home: string) => Promise<number>): Promise<number> {
+await inNewHome(empty =>
+  inNewHome(async full => {
+    const orvo = await startReadyOrvo({ home: full, fixture: 'reply' })
+    for (let made = 0; made < STORED_TASKS; made++) await orvo.createTask({ title: `Task ${made}` })
+    await orvo.end()
+    await (await startReadyOrvo({ home: empty, fixture: 'reply' })).end()
+    await compare({
+      what: `the first paint with ${STORED_TASKS} stored tasks, against that with none`,
+      ours: () => firstPaint(full),
+      baseline: () => firstPaint(empty),
+      target: { times: 1.1 },
+    })
+  }),
+)
+
+async function firstPaint(home: string): Promise<number> {
+  completeFirstRun(join(home, 'data'))
+  const started = Date.now()
+  const orvo = launchOrvo({ home })
+  try {
+    // Connecting to the page slows it down, so that waits until it has painted.
+    while (!orvo.printed().includes('window.ready_to_show')) await sleep(100)
+    await sleep(1000)
+    const page = await orvo.pageAt(INTERFACE)
+    return (await page.evaluate<number>(HEADLINE_PAINTED_AT)) - started
+  } finally {
+    await orvo.end()
+  }
+}
+
+async function inNewHome<T>(run: (home: string) => Promise<T>): Promise<T> {
   const home = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
   try {
     return await run(home)

@@ -9,26 +9,25 @@ import { closeDb, listMessages, openDb } from '../src/main/db/index.ts'
 import type { ConversationSnapshot } from '../src/shared/execution-events.ts'
 import { LOCAL_USER_ID } from '../src/shared/identifiers.ts'
 import { messageText } from '../src/shared/message-parts.ts'
+import { startAccountService } from './harness/account-service.ts'
 import { say } from './harness/model-script.ts'
 import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
 
 /** Few, because each costs a start. After a change to sending or to the queue, run it with a hundred. */
 const KILLS = Number(process.env.ORVO_CRASHES ?? 3)
 const TASKS = 4
+const MESSAGES = 10
 
 test('whenever the application is killed, no message that got its receipt is lost or doubled', {
   timeout: 60_000 * (KILLS + 1),
 }, async () => {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-killed-')))
-  let orvo: ReadyOrvo
-  const start = async () => {
-    orvo = await startReadyOrvo({ home })
-    orvo.service.model(...Array.from({ length: 2000 }, () => [say('Yes.')]))
-    return orvo
-  }
-  orvo = await start()
+  const service = await startAccountService()
+  service.model(...Array.from({ length: KILLS * TASKS * MESSAGES }, () => [say('Yes.')]))
+  let orvo = await startReadyOrvo({ home, service })
   onTestFinished(async () => {
     await orvo.end()
+    await service.end()
     await rm(home, { recursive: true, force: true, maxRetries: 10 })
   })
   const tasks = await Promise.all(
@@ -38,7 +37,7 @@ test('whenever the application is killed, no message that got its receipt is los
   for (let kill = 0; kill < KILLS; kill++) {
     // With pauses of all lengths, messages find their task idle, running and behind a queue.
     const senders = tasks.map(async ({ id, receipted }) => {
-      for (let sent = 0; sent < 10; sent++) {
+      for (let sent = 0; sent < MESSAGES; sent++) {
         const text = randomUUID()
         await orvo.send(id, text)
         receipted.push(text)
@@ -50,7 +49,7 @@ test('whenever the application is killed, no message that got its receipt is los
     process.kill(orvo.pid, 'SIGKILL')
     await cutOff
     await orvo.end()
-    await start()
+    orvo = await startReadyOrvo({ home, service })
   }
 
   for (const { id, threadId, receipted } of tasks) {

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { commandRequest } from '../src/main/agent/approvals/command-request.fixture.ts'
 import { startTestTask, testDatabases } from '../src/main/db/databases.fixture.ts'
@@ -69,12 +70,26 @@ async function startWith(daemon: string) {
 }
 
 test('a first try that fails ends up as a good start once the daemon is back', async () => {
-  const { runtime, seen } = await startWith(failing(1))
+  const { runtime, seen, db } = await startWith(failing(1))
   await expect(runtime.start()).rejects.toThrow()
   await expect(runtime.start()).rejects.toThrow()
   await expect.poll(() => seen.at(-1)?.state).toBe('healthy')
+  // What follows a good start has run too.
+  await expect
+    .poll(() => db.app.all("SELECT 1 FROM audit_control WHERE key = 'retention_swept_at'"))
+    .toHaveLength(1)
   await runtime.start()
   expect(await runtime.retryRuntimeStart()).toEqual({ state: 'healthy', message: null })
+  await runtime.stop()
+})
+
+test('a request from a page that has loaded before the start waits for the daemon', async () => {
+  const { runtime } = await startWith(`import ${JSON.stringify(AGENTD)}`)
+  const task = { id: 'b', projectId: null, title: 'Early', cwd: null, parentConversationId: null }
+  const early = runtime.services.conversations.create(task)
+  await nextRound()
+  await runtime.start()
+  expect(await early).toMatchObject({ title: 'Early' })
   await runtime.stop()
 })
 

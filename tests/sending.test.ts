@@ -208,3 +208,21 @@ test('on a full disk a message is refused with a sentence, a stop still works, a
     task.heard.filter(event => event.kind === 'itemStarted' && event.item.type === 'userMessage'),
   ).toHaveLength(2)
 })
+
+test('a turn that fails over a file says which', async () => {
+  const { createTask, service, services, workspace, paths } = await startRuntime()
+  const task = await createTask()
+  const file = join(workspace, 'notes.txt')
+  writeFileSync(file, 'Tea.')
+  const files = await services.artifacts.importDroppedFiles({ conversationId: task.id, paths: [file] })
+  service.model([say('Read.')])
+  await task.send('', { parts: files.map(artifact => ({ v: 1, type: 'artifact', artifact })) })
+  await task.idle()
+  expect(lastAsked(service)).toContain('Tea.')
+
+  rmSync(paths.artifacts, { recursive: true })
+  await task.send('Again.')
+  await expect
+    .poll(task.summary)
+    .toMatchObject({ lastError: 'Attachment notes.txt is unavailable in this task.' })
+})

@@ -38,10 +38,3 @@ export type ExecutionEvent =
   | { kind: 'commandOutputDelta'; itemId: string; stream: 'stdout' | 'stderr'; chunk: string }
   | { kind: 'fileChangePatchUpdated'; itemId: string; patchPreview: string }
   | { kind: 'mission'; conversationId: string; mission: MissionSnapshot }
-
-/**
- * Whether an event must not be applied to a snapshot that already holds it: a piece of text would show twice, and an
- * item's start would empty the text that has come since. Every other event may be repeated.
- */
-export const isUnrepeatable = ({ kind }: ExecutionEvent): boolean =>
-  ['itemStarted', 'agentMessageDelta', 'reasoningDelta', 'commandOutputDelta'].includes(kind)

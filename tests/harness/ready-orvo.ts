@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { SignInHandle } from '../../src/shared/accounts.ts'
+import type { AccountStatus, SignInHandle } from '../../src/shared/accounts.ts'
 import type { NewConversation } from '../../src/shared/services.ts'
 import type { ConversationSummary, SendReceipt } from '../../src/shared/tasks.ts'
 import { type AccountService, startAccountService } from './account-service.ts'
@@ -19,6 +19,8 @@ export interface ReadyOptions extends StartOptions {
    * "m1-local-work". Without it the stand-in provider answers, with what `service.model` was given.
    */
   fixture?: string
+  /** A provider that outlives the application, for tests that start it again. Its maker ends it. */
+  service?: AccountService
 }
 
 /** The application as somebody finds it who has been through the first run and can run tasks. */
@@ -42,7 +44,7 @@ export async function startReadyOrvo({ fixture, env, ...options }: ReadyOptions 
   const workspace = join(home, 'workspace')
   mkdirSync(workspace, { recursive: true })
   completeFirstRun(join(home, 'data'))
-  const service = await startAccountService()
+  const service = options.service ?? (await startAccountService())
   const model: Record<string, string> = fixture
     ? { ORVO_DEV_FIXTURES: '1', ORVO_AGENT_FIXTURE: fixture, ORVO_E2E_WORKSPACE: workspace }
     : { ORVO_ACCOUNT_ORIGIN: service.origin }
@@ -51,7 +53,10 @@ export async function startReadyOrvo({ fixture, env, ...options }: ReadyOptions 
 
   const query = <T>(path: string, input?: object) => callProcedure<T>(orvo.page, 'query', path, input)
   const mutate = <T>(path: string, input?: object) => callProcedure<T>(orvo.page, 'mutation', path, input)
-  if (!fixture) {
+  if (
+    !fixture &&
+    !(options.service && (await query<AccountStatus>('account.status')).state === 'signed-in')
+  ) {
     const handle = await mutate<SignInHandle>('account.requestSignIn', { email: 'ada@example.com' })
     service.openMail()
     await mutate('account.pollSignIn', handle)
@@ -81,7 +86,7 @@ export async function startReadyOrvo({ fixture, env, ...options }: ReadyOptions 
     },
     async end() {
       await orvo.end()
-      await service.end()
+      if (!options.service) await service.end()
       if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10 })
     },
   }

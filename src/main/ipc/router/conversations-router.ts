@@ -1,9 +1,8 @@
 import * as z from 'zod'
-import { type ExecutionEvent, isUnrepeatable } from '../../../shared/execution-events.ts'
 import { ASSISTANT_PROFILE_IDS } from '../../../shared/tasks.ts'
+import { subscribeToExecution } from '../execution-subscription.ts'
 import { Cursor, Id, ModelAlias } from '../input-schemas.ts'
 import { localProcedure, router } from '../procedures.ts'
-import { subscribe } from '../subscribe.ts'
 
 const ofTask = z.object({ conversationId: Id })
 
@@ -72,11 +71,10 @@ export const conversationsRouter = router({
   messages: localProcedure
     .input(ofTask)
     .subscription(({ ctx: { services }, input: { conversationId }, signal }) =>
-      subscribe<ExecutionEvent>({
+      subscribeToExecution({
         signal,
         attach: emit => services.conversations.onExecutionEvent(conversationId, emit),
-        initial: async () => [await services.conversations.snapshot(conversationId)],
-        isInSnapshot: isUnrepeatable,
+        snapshot: () => services.conversations.snapshot(conversationId),
       }),
     ),
 })

@@ -1,14 +1,10 @@
 import * as z from 'zod'
-import {
-  type ConversationSnapshot,
-  type ExecutionEvent,
-  isUnrepeatable,
-} from '../../../shared/execution-events.ts'
+import type { ConversationSnapshot } from '../../../shared/execution-events.ts'
 import type { ThreadsService } from '../../../shared/services.ts'
 import { THREAD_KINDS } from '../../../shared/tasks.ts'
+import { subscribeToExecution } from '../execution-subscription.ts'
 import { Cursor, EffortAlias, Id, MessagePartSchema, ModelAlias } from '../input-schemas.ts'
 import { localProcedure, router } from '../procedures.ts'
-import { subscribe } from '../subscribe.ts'
 
 const ofThread = z.object({ threadId: Id })
 
@@ -74,11 +70,10 @@ export const threadsRouter = router({
     .mutation(({ ctx, input }) => ctx.services.threads.undoChange(input)),
 
   watch: localProcedure.input(ofThread).subscription(({ ctx: { services }, input: { threadId }, signal }) =>
-    subscribe<ExecutionEvent>({
+    subscribeToExecution({
       signal,
       attach: emit => services.threads.onItem(threadId, emit),
-      initial: async () => [await snapshotOf(services.threads, threadId)],
-      isInSnapshot: isUnrepeatable,
+      snapshot: () => snapshotOf(services.threads, threadId),
     }),
   ),
 })

@@ -76,7 +76,7 @@ export class QueueDrainer {
     const turn = await starter.start(thread, message).catch(error => {
       // A lost link and a turn that still runs both pass, and each then brings another drain.
       const isRefusal = error instanceof RpcCallError && error.code !== RpcError.TurnAlreadyRunning
-      if (isRefusal && !link.isStopping)
+      if (isRefusal && link.client.connected && !link.isStopping)
         events.raise('queuedTurnRefused', { queued: message, reason: error.message })
       throw error
     })

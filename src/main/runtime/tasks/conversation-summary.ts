@@ -5,11 +5,9 @@ import { routeForTier } from '../../../shared/model-routes.ts'
 import type { ConversationSummary } from '../../../shared/tasks.ts'
 import {
   type ConversationRecord,
-  countQueuedTurns,
+  conversationOverview,
   type DbHandle,
   getConversation,
-  listMessages,
-  threadForConversation,
 } from '../../db/index.ts'
 import type { ThreadRegistry } from './thread-registry.ts'
 
@@ -33,14 +31,13 @@ export function toConversationSummary(
   task: ConversationRecord,
   { db, threads, defaultWorkspace, missionOf }: SummarySources,
 ): ConversationSummary {
-  const thread = threadForConversation(db, task.id)
-  const [newest] = listMessages(db, task.id, { limit: 1 })
+  const { thread, newestParts, queuedTurns } = conversationOverview(db, task.id)
   const modelTier = task.modelAlias ?? thread?.modelAlias ?? 'auto'
   return {
     id: task.id,
     projectId: task.projectId,
     title: task.title ?? UNTITLED,
-    preview: messageText(newest?.parts ?? []),
+    preview: messageText(newestParts),
     lastActivityAt: task.updatedAt,
     createdAt: task.createdAt,
     archived: task.archivedAt !== null,
@@ -53,7 +50,7 @@ export function toConversationSummary(
     webEnabled: task.webEnabled,
     profile: task.id === MANAGER_CONVERSATION_ID ? 'manager' : 'standard',
     assistantProfile: task.assistantProfile,
-    queuedMessages: thread ? countQueuedTurns(db, thread.id) : 0,
+    queuedMessages: queuedTurns,
     lastError: thread ? threads.lastErrorOf(thread.id) : null,
     parentConversationId: task.parentConversationId,
     mission: missionOf(task.id),

@@ -23,7 +23,8 @@ export const taskArtifacts = (
     const refs = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact] : []))
     return withReason('BAD_REQUEST', () => store.assertReferences(refs, conversationId))
   },
-  resolveBody: (body, { threadId }) => resolveArtifactMarkers(store, body, taskOf(threadId)),
+  resolveBody: (body, { threadId }) =>
+    resolveArtifactMarkers(store, body, taskOf(threadId)).catch(refuseRequest),
   async create({ threadId, turnId, name, format, content, sourceReferences }) {
     const conversationId = taskOf(threadId)
     if (!conversationId) throw new RpcCallError(RpcError.ThreadNotFound, 'Artifact owner task was not found.')
@@ -32,3 +33,9 @@ export const taskArtifacts = (
   },
   release: ({ conversationId }) => store.releaseConversation(conversationId),
 })
+
+/** Makes the store's sentence the turn's own ending, so that the person learns which file is in the way. */
+function refuseRequest(error: unknown): never {
+  const isSentence = error instanceof Error && !('code' in error)
+  throw isSentence ? new RpcCallError(RpcError.InvalidParams, error.message) : error
+}

@@ -36,8 +36,8 @@ flushSync(() =>
             <TooltipProvider>
               <RouterProvider router={router} />
             </TooltipProvider>
-            <Toaster position="bottom-right" closeButton />
           </AppearanceProvider>
+          <Toaster position="bottom-right" closeButton />
         </AppSettingsProvider>
       </QueryClientProvider>
     </StrictMode>,

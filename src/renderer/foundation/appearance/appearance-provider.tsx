@@ -25,10 +25,11 @@ export function AppearanceProvider({ children }: { children: ReactNode }) {
 
   return (
     <>
+      {/* The window shows itself at its first paint. The dots wait for the interface, or it would open bare. */}
       <div
         data-app-backdrop
         aria-hidden
-        className="pointer-events-none fixed inset-0"
+        className="pointer-events-none fixed inset-0 has-[+:empty]:hidden"
         style={{ backgroundImage: dots }}
       />
       <div data-app-foreground className="relative isolate h-svh">

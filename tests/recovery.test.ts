@@ -170,7 +170,7 @@ test('on a full disk a person can still read what they have', async ({ skip }) =
   symlinkSync(join(home, 'port'), join(data, 'Partitions/orvo-app/DevToolsActivePort'))
   expect(await press(orvo, 'Open read-only', ALL)).toContain('There is no space left on the disk.')
   const page = await orvo.pageAt(INTERFACE)
-  await page.locator('[data-app-foreground]').waitFor()
+  await page.getByRole('main').waitFor()
   expect(await orvo.quit()).toBe(0)
 
   rmSync(join(data, 'film'))

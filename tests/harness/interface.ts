@@ -8,7 +8,7 @@ const PATIENCE_MS = 60_000
 
 /** Waits until the interface has painted and the agent runtime answers. */
 export async function untilReady(page: Page): Promise<void> {
-  await page.locator('[data-app-foreground]').waitFor()
+  await page.getByRole('main').waitFor()
   await untilStill(page)
   for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await sleep(20)) {
     const { state } = await callProcedure<RuntimeHealth>(page, 'query', 'system.runtimeHealth')

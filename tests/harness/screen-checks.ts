@@ -58,7 +58,7 @@ async function violationsOf(page: Page, fixedNames: string[]): Promise<string[]>
     )
 }
 
-/** In the page: whether the window itself scrolls, and which controls are cut off where nothing scrolls to them. */
+/** In the page: whether the window or a screen scrolls where it should not, and which controls are cut off where nothing scrolls to them. */
 const FIND_OVERFLOW = `(() => {
   const root = document.documentElement
   const isCutOff = control => {
@@ -75,8 +75,14 @@ const FIND_OVERFLOW = `(() => {
   }
   const cutOff = [...document.querySelectorAll('button, a[href], input, textarea')].filter(isCutOff)
   const scrolls = root.scrollWidth > innerWidth || root.scrollHeight > innerHeight
+  // A table or a code block may scroll sideways; a box as high as a screen does so only by accident.
+  const scrollsSideways = box =>
+    box.scrollWidth > box.clientWidth + 1 && box.clientHeight > 0.7 * innerHeight && box.clientHeight <= innerHeight &&
+    getComputedStyle(box).overflowX === 'auto'
+  const tooWide = [...document.body.querySelectorAll('*')].filter(scrollsSideways)
   return [
     ...(scrolls ? ['overflow: the window scrolls'] : []),
+    ...tooWide.map(box => 'overflow: ' + box.cloneNode().outerHTML + ' scrolls sideways'),
     ...cutOff.map(control => 'overflow: "' + (control.ariaLabel ?? control.textContent) + '" is cut off'),
   ]
 })()`

@@ -16,8 +16,14 @@ export function ShellLayout() {
   const startFreshTask = useStartFreshTask()
   const openPalette = useCallback(() => setPaletteOpen(true), [])
 
+  function leaveForNewTask(): void {
+    setPaletteOpen(false)
+    setShortcutsOpen(false)
+    startFreshTask()
+  }
+
   useShortcut('cmd+k', openPalette, ALSO_IN_FIELDS)
-  useShortcut('cmd+n', startFreshTask, ALSO_IN_FIELDS)
+  useShortcut('cmd+n', leaveForNewTask, ALSO_IN_FIELDS)
   useShortcut('cmd+/', () => setShortcutsOpen(!shortcutsOpen), ALSO_IN_FIELDS)
   useShortcut('cmd+arrowleft', () => navigate(-1))
   useShortcut('cmd+[', () => navigate(-1))

@@ -2,9 +2,9 @@ import { PanelLeft } from 'lucide-react'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Button } from '../../foundation/kit/controls/button.tsx'
 import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
-import { SIDEBAR_TOGGLE_TOP, useTrafficLightInset } from './window-chrome.ts'
+import { useTrafficLightInset } from './window-chrome.ts'
 
-/** It stays in its place while the sidebar slides away under it. */
+/** It stays beside the window's buttons while the sidebar slides away under it. */
 export function FloatingSidebarToggle() {
   const { open, state, toggleSidebar } = useSidebar()
   const inset = useTrafficLightInset()
@@ -16,12 +16,12 @@ export function FloatingSidebarToggle() {
       data-state={state}
       className={cn(
         'window-no-drag fixed z-30',
-        // Closed, it is the way back: its ::after widens the target by 4 px on every side.
+        // Closed, it lies on the sheet, in line with the screen's header, and its ::after widens the target.
         open
-          ? 'text-muted-foreground'
-          : 'bg-background shadow-sm after:absolute after:-inset-1 hover:bg-card',
+          ? 'top-2 text-muted-foreground'
+          : 'top-4 bg-background shadow-sm after:absolute after:-inset-1 hover:bg-card',
       )}
-      style={{ left: inset, top: SIDEBAR_TOGGLE_TOP }}
+      style={{ left: inset }}
       onClick={toggleSidebar}
     >
       <PanelLeft />

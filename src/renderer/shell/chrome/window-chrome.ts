@@ -7,7 +7,6 @@ const TRAFFIC_LIGHT_INSET_WINDOWED = 72
 const TRAFFIC_LIGHT_INSET_FULLSCREEN = 12
 
 /** The sidebar's toggle floats right beside that room. */
-export const SIDEBAR_TOGGLE_TOP = 8
 export const SIDEBAR_TOGGLE_SIZE = 28
 export const SIDEBAR_TOGGLE_GUTTER = 8
 

@@ -9,6 +9,8 @@ export default defineConfig({
   build: {
     outDir: '../../dist/renderer',
     emptyOutDir: true,
+    // The default is meant for a network. These files come from the disk, and a bench watches first paint.
+    chunkSizeWarningLimit: 1000,
   },
 })
 

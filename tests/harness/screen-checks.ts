@@ -41,12 +41,12 @@ async function violationsOf(page: Page, fixedNames: string[]): Promise<string[]>
     runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
     resultTypes: ['violations'],
   }
-  // Over a background image axe-core cannot tell the contrast, and would pass all of the sidebar unseen.
-  const { violations } = await page.evaluate<AxeResults>(`(async () => {
-    const dots = document.querySelector('[data-app-backdrop]')
-    dots.hidden = true
-    return axe.run(${JSON.stringify(options)}).finally(() => { dots.hidden = false })
-  })()`)
+  // Over the dots, and in a fixed box, axe-core cannot tell the contrast: it would pass all of the sidebar unseen.
+  const plain = await page.addStyleTag({
+    content: '[data-app-backdrop] { display: none } [data-slot=sidebar-container] { position: absolute }',
+  })
+  const { violations } = await page.evaluate<AxeResults>(`axe.run(${JSON.stringify(options)})`)
+  await plain.evaluate(style => style.remove())
   const isMeant = (rule: string, html: string) =>
     rule === 'label-content-name-mismatch' && fixedNames.some(name => html.includes(`aria-label="${name}`))
   return violations

@@ -85,6 +85,6 @@ test('each run of a saved task is a new task, and its history tells how it ended
   await runNow()
   await working.reached
   await orvo.relaunch(() => rmSync(orvo.workspace, { recursive: true }))
-  await expect(runNow()).rejects.toThrow(/folder/)
+  await expect(runNow()).rejects.toThrow(`The folder ${orvo.workspace} does not exist.`)
   expect(await outcomes()).toEqual(['completed', 'interrupted', 'failed'])
 })

@@ -23,7 +23,6 @@ interface Child {
 }
 
 const ANY_ENDING = { accept: [0, 1, 128] }
-const CHILD_RETAINED = 'the child worktree and commits were retained.'
 
 /** Cherry-picks those commits of a child whose changes the integration branch lacks. */
 export async function integrateChild(git: Git, child: Child): Promise<IntegrationResult> {
@@ -83,9 +82,12 @@ async function undoPick(git: Git, sourceCommits: string[], failure: string): Pro
     message: `${failure} ${outcome}`,
   })
   if (!operations.includes('cherry-pick') && !operations.includes('sequencer'))
-    return conflict(false, `No pre-existing Git operation was changed; ${CHILD_RETAINED}`)
+    return conflict(
+      false,
+      'No pre-existing Git operation was changed; the child worktree and commits were retained.',
+    )
   const abort = await git(['cherry-pick', '--abort'], ANY_ENDING)
   return abort.exitCode === 0
-    ? conflict(true, `The integration branch was restored; ${CHILD_RETAINED}`)
+    ? conflict(true, 'The integration branch was restored; the child worktree and commits were retained.')
     : conflict(false, `The manager-owned cherry-pick could not be aborted: ${conciseGitFailure(abort)}`)
 }

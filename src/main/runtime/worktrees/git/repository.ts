@@ -17,10 +17,10 @@ export async function resolveRepository(path: string): Promise<Repository> {
   const folder = await realpath(path)
   if (!(await stat(folder)).isDirectory()) throw new Error('The repository path must be a directory.')
   const repositoryRoot = await realpath(await gitValue(gitIn(folder), ['rev-parse', '--show-toplevel']))
-  const git = gitIn(repositoryRoot)
-  if ((await gitValue(git, ['rev-parse', '--is-inside-work-tree'], { accept: [0, 128] })) !== 'true')
-    throw new Error('A real, non-bare Git working tree is required.')
-  const commonGitDir = await gitValue(git, ['rev-parse', '--path-format=absolute', '--git-common-dir'])
+  const questions = ['rev-parse', '--is-inside-work-tree', '--path-format=absolute', '--git-common-dir']
+  const answers = await gitValue(gitIn(repositoryRoot), questions, { accept: [0, 128] })
+  const commonGitDir = answers.match(/^true\n(.+)/s)?.[1]
+  if (!commonGitDir) throw new Error('A real, non-bare Git working tree is required.')
   return { repositoryRoot, commonGitDir: await realpath(commonGitDir) }
 }
 

@@ -79,7 +79,7 @@ test('a first try that fails ends up as a good start once the daemon is back', a
     .poll(() => db.app.all("SELECT 1 FROM audit_control WHERE key = 'retention_swept_at'"))
     .toHaveLength(1)
   await runtime.start()
-  expect(await runtime.retryRuntimeStart()).toEqual({ state: 'healthy', message: null })
+  expect(await runtime.services.system.retryRuntime()).toEqual({ state: 'healthy', message: null })
   await runtime.stop()
 })
 
@@ -96,8 +96,8 @@ test('a request from a page that has loaded before the start waits for the daemo
 test('a retry does not wait for the next restart', async () => {
   const { runtime } = await startWith(failing(2))
   await expect(runtime.start()).rejects.toThrow()
-  expect(await runtime.retryRuntimeStart()).toMatchObject({ state: 'failed' })
-  expect(await runtime.retryRuntimeStart()).toEqual({ state: 'healthy', message: null })
+  expect(await runtime.services.system.retryRuntime()).toMatchObject({ state: 'failed' })
+  expect(await runtime.services.system.retryRuntime()).toEqual({ state: 'healthy', message: null })
   await runtime.stop()
 })
 

@@ -66,8 +66,8 @@ test('a creation that fails leaves nothing behind, and takes nothing from the ta
   expect(readdirSync(paths.rollouts)).toEqual([`${threadId}.jsonl`])
 })
 
-test('a task that is deleted while it runs is gone, with its queue and its log', async () => {
-  const { createTask, paths, service, services, runtime } = await startRuntime()
+test('a task that is deleted while it runs is gone, with its queue, its log and its browser profile', async () => {
+  const { createTask, paths, service, services, runtime, platform } = await startRuntime()
   const task = await createTask()
   const held = pause()
   service.model([held.here])
@@ -78,6 +78,7 @@ test('a task that is deleted while it runs is gone, with its queue and its log',
   await expect(task.summary()).rejects.toThrow('That task no longer exists.')
   expect(readdirSync(paths.rollouts)).toEqual([])
   expect(runtime.isBusy().busy).toBe(false)
+  expect(platform.calls).toContainEqual(['profiles.remove', expect.stringMatching(/^persist:orvo-browser-/)])
 })
 
 test('tasks are listed page by page, the archived ones only on request', async () => {

@@ -105,7 +105,7 @@ export class DaemonLink {
   }
 
   /** Joins a start that is under way, and changes nothing while all is well. */
-  async retry(): Promise<RuntimeHealth> {
+  async retryRuntimeStart(): Promise<RuntimeHealth> {
     const isDown = !this.client.connected || this.health.current.state === 'failed'
     if (isDown && !this.#isStarting) this.#started = undefined
     // The health tells the failure.

@@ -48,7 +48,7 @@ export function systemFacade(options: SystemFacadeOptions): SystemService {
     onRuntimeProgress: () => () => {},
     documentEngine: () => documentEngine.status(),
     runtimeHealth: async () => link.health.current,
-    retryRuntime: () => link.retry(),
+    retryRuntime: () => link.retryRuntimeStart(),
     onRuntimeHealth: listener => link.health.onChange(listener),
   }
 }

@@ -1,0 +1,38 @@
+import { lazyConnectors } from '../../connectors/index.ts'
+import { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
+import { taskBrowsers } from '../browser/task-browsers.ts'
+import { DocumentEngine } from '../facades/document-engine.ts'
+import { taskArtifacts } from '../tasks/task-artifacts.ts'
+import { connectorTool } from '../tools/connector-tool.ts'
+import { ToolDispatcher } from '../tools/dispatcher.ts'
+import { memoryCommitTool } from '../tools/memory-commit.ts'
+import type { Core } from './core.ts'
+
+export type Capabilities = ReturnType<typeof wireCapabilities>
+
+/** What the agent works with outside the daemon: files, documents, the browser and the person's services. */
+export function wireCapabilities(core: Core) {
+  const { db, platform, paths, windowRegistry, devFixtures, credentials, threads } = core
+  const approvals = core.approvals.bridge
+  const { taskOf } = threads
+
+  const artifacts = new ArtifactStore(paths.artifacts, paths.artifactReveals)
+  const documentEngine = new DocumentEngine(async () => ({ available: true, missing: [] }))
+  const browsers = taskBrowsers({ db, platform, windowRegistry, approvals, artifacts, threads })
+  const connectors = lazyConnectors({
+    folder: paths.root,
+    secrets: platform.secrets,
+    account: credentials.account,
+    devFixtures,
+  })
+  const tools = new ToolDispatcher({
+    db,
+    taskOf,
+    handlers: {
+      browser: browsers.tool,
+      connector: connectorTool({ db, connectors, approvals }),
+      memory_commit: memoryCommitTool(db),
+    },
+  })
+  return { artifacts, files: taskArtifacts(artifacts, taskOf), documentEngine, browsers, connectors, tools }
+}

@@ -1,0 +1,73 @@
+import type { Platform } from '../../../platform/contract.ts'
+import type { AppInfo } from '../../../shared/application.ts'
+import { DesktopNotifier } from '../../agent/desktop-notifier.ts'
+import { type EntityStores, tasksOfThreads } from '../../db/index.ts'
+import type { PathResolver } from '../../paths/index.ts'
+import type { SettingsAdapter, SettingsStore } from '../../settings/index.ts'
+import type { WindowRegistry } from '../../windows/index.ts'
+import { Approvals } from '../approvals/approvals.ts'
+import { ExecutionStreams } from '../events/execution-streams.ts'
+import { TaskEvents } from '../events/task-events.ts'
+import { logTo } from '../logging.ts'
+import { bindMissions } from '../missions/bind-missions.ts'
+import { MissionLoop } from '../missions/mission-loop.ts'
+import { Credentials } from '../model/credentials.ts'
+import { ensureLocalEntities } from '../tasks/local-entities.ts'
+import { ThreadRegistry } from '../tasks/thread-registry.ts'
+
+/** What the boot has brought up before the runtime. */
+export interface BootContext {
+  platform: Pick<
+    Platform,
+    'dialogs' | 'notices' | 'outside' | 'power' | 'profiles' | 'secrets' | 'updates' | 'utility'
+  >
+  paths: PathResolver
+  /** Both are only read from when they could not be opened otherwise. */
+  db: EntityStores
+  settings: SettingsStore
+  windowRegistry: WindowRegistry
+  /** The daemon's built entry. */
+  agentdModule: string
+  /** Read at every call: the engine's version is known only once one has run. */
+  appInfo: () => AppInfo
+}
+
+export type Core = ReturnType<typeof wireCore>
+
+/** What all the rest stands on: the person's credentials, the known threads, their events, cards and Missions. */
+export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
+  const { platform, paths, settings, windowRegistry, appInfo } = context
+  const db = context.db.app
+  if (!db.readOnly) ensureLocalEntities(context.db, paths.workspace)
+
+  const devFixtures = !appInfo().packaged && process.env.ORVO_DEV_FIXTURES === '1'
+  const credentials = new Credentials({ folder: paths.root, secrets: platform.secrets, env: process.env })
+  const notifier = new DesktopNotifier({
+    notices: platform.notices,
+    window: () => windowRegistry.main,
+    preferences: () => settings.current.notifications,
+  })
+  const threads = new ThreadRegistry(tasksOfThreads(db))
+  const { taskOf } = threads
+  const events = new TaskEvents()
+  const streams = new ExecutionStreams(taskOf)
+  const approvals = new Approvals({ db, notifier, taskOf, events, log: logTo('approval.event') })
+  const missions = new MissionLoop({ db, taskOf, events, streams, log: logTo('mission.event') })
+  bindMissions(missions, events, platform.power)
+  // Only now: a Mission has to hear of the cards that earlier runs left waiting.
+  if (!db.readOnly) approvals.restore(threads.ids())
+
+  return {
+    ...context,
+    db,
+    settingsView,
+    devFixtures,
+    credentials,
+    notifier,
+    threads,
+    events,
+    streams,
+    approvals,
+    missions,
+  }
+}

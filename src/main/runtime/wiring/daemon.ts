@@ -1,0 +1,54 @@
+import { DaemonLink, type DaemonLinkOptions } from '../daemon/daemon-link.ts'
+import { hostHandlers } from '../daemon/host-handlers.ts'
+import { bindNotifications } from '../events/notifications.ts'
+import { ModelAccess } from '../model/model-access.ts'
+import type { Capabilities } from './capabilities.ts'
+import type { Core } from './core.ts'
+
+export type Daemon = ReturnType<typeof wireDaemon>
+
+/** The link to the daemon, with an answer to each of its requests and a listener for each of its notifications. */
+export function wireDaemon(
+  core: Core,
+  { files, browsers, tools }: Capabilities,
+  startSteps: Pick<DaemonLinkOptions, 'beforeStart' | 'afterFirstLink'>,
+) {
+  const { db, platform, paths, agentdModule, appInfo, devFixtures } = core
+  const { credentials, notifier, threads, events, streams, approvals, missions } = core
+
+  const link: DaemonLink = new DaemonLink({
+    ...startSteps,
+    utility: platform.utility,
+    agentdModule,
+    paths,
+    version: appInfo().version,
+    devFixtures,
+    readOnly: db.readOnly,
+    threadIds: () => threads.ids(),
+    handlers: hostHandlers({
+      db,
+      approvals: approvals.bridge,
+      served: {
+        'model/request': request => model.proxy.handleModelRequest(request),
+        'artifact/create': files.create,
+        'browser/requestTakeover': browsers.requestTakeover,
+        'item/tool/call': call => tools.handleDynamicTool(call),
+      },
+    }),
+  })
+  const model = new ModelAccess({
+    db,
+    credentials: credentials.forModel,
+    notifier: link.client,
+    streams,
+    events,
+    env: process.env,
+    resolveBody: files.resolveBody,
+    missionBudget: threadId => missions.budgetForThread(threadId),
+    onMissionSpendRefused: threadId => missions.noteSpendRefused(threadId),
+  })
+  bindNotifications({ db, link, threads, streams, events, approvals, model, notifier })
+  // Lets a harness that has attached a debugger crash the daemon.
+  if (devFixtures) Object.assign(globalThis, { ostrelAgentd: link.supervisor })
+  return { link, model }
+}

@@ -1,0 +1,69 @@
+import { anyConnectorConnected } from '../../connectors/index.ts'
+import { IsolatedTasks } from '../delegation/isolated-tasks.ts'
+import { Transcripts } from '../events/transcripts.ts'
+import { conversationsFacade } from '../facades/conversations-facade.ts'
+import { savedTasksFacade } from '../facades/saved-tasks-facade.ts'
+import { threadsFacade } from '../facades/threads-facade.ts'
+import { logTo } from '../logging.ts'
+import { bindSavedRuns } from '../saved-tasks/bind-saved-runs.ts'
+import { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
+import { MessageSender } from '../sending/message-sender.ts'
+import { probeConnectors, type Surroundings } from '../tasks/surroundings.ts'
+import { coordinationTools } from '../tools/coordination/coordination-tools.ts'
+import type { Capabilities } from './capabilities.ts'
+import type { Core } from './core.ts'
+import type { Daemon } from './daemon.ts'
+
+export type Tasks = ReturnType<typeof wireTasks>
+
+/** Tasks and their messages, and the two that start them in the person's place: other tasks, and the scheduler. */
+export function wireTasks(core: Core, capabilities: Capabilities, { link, model }: Daemon) {
+  const { db, platform, paths, settingsView, devFixtures, threads, events, streams, approvals, missions } =
+    core
+  const { files, documentEngine, browsers, connectors, tools } = capabilities
+
+  const surroundings = async (): Promise<Surroundings> => ({
+    settings: settingsView.get(),
+    paths,
+    canRenderDocuments: documentEngine.snapshot().available,
+    anyConnectorConnected: await probeConnectors(anyConnectorConnected(connectors)),
+  })
+  const transcripts = new Transcripts({ db, link, threads })
+  const isolatedTasks = new IsolatedTasks({ db, threads }, paths.managedWorktrees)
+  const shared = { db, link, model, threads, events, streams, approvals, surroundings, transcripts }
+  const sender = new MessageSender({
+    ...shared,
+    checkAttachments: files.checkAttachments,
+    checkWorkspace: cwd => isolatedTasks.assertWorkspacePresent(cwd),
+  })
+  const threadsService = threadsFacade({ ...shared, sender })
+  const conversations = conversationsFacade({
+    ...shared,
+    tools,
+    dialogs: platform.dialogs,
+    defaultWorkspace: paths.workspace,
+    missionOf: conversationId => missions.snapshot(conversationId),
+    beforeRemoval: [({ conversationId }) => isolatedTasks.discardWorktree(conversationId)],
+    afterRemoval: [browsers.clearSessions, files.release],
+  })
+
+  const tasks = { db, conversations, defaultWorkspace: paths.workspace }
+  const fixtureRepository = devFixtures ? process.env.ORVO_E2E_WORKTREE_REPO : undefined
+  tools.serve(coordinationTools({ ...tasks, threads, sender, isolatedTasks, fixtureRepository }))
+  const scheduler = new SavedTaskScheduler({
+    ...tasks,
+    threads: threadsService,
+    power: platform.power,
+    log: logTo('saved_task.event'),
+  })
+  bindSavedRuns(db, events)
+
+  return {
+    scheduler,
+    facades: {
+      conversations,
+      threads: threadsService,
+      savedTasks: savedTasksFacade({ ...tasks, scheduler }),
+    },
+  }
+}

@@ -17,13 +17,15 @@ const NO_PROGRAMS: GitSetting[] = [
   ['submodule.recurse', 'false'],
 ]
 
-const NON_INTERACTIVE = {
+const GIT_ENVIRONMENT = {
   GIT_TERMINAL_PROMPT: '0',
   GCM_INTERACTIVE: 'Never',
   GIT_EDITOR: 'true',
   GIT_SEQUENCE_EDITOR: 'true',
   GIT_MERGE_AUTOEDIT: 'no',
   GIT_PAGER: 'cat',
+  // Else a mere look at the status locks the index, under the hands of a task that still works there.
+  GIT_OPTIONAL_LOCKS: '0',
   // A partial clone would fetch what it lacks, through whichever transport program its settings name.
   GIT_ALLOW_PROTOCOL: '',
 }
@@ -61,7 +63,7 @@ export const gitIn =
         ['-C', folder, ...args],
         {
           cwd: folder,
-          env: { ...inherited, ...NON_INTERACTIVE, ...configured, ...env },
+          env: { ...inherited, ...GIT_ENVIRONMENT, ...configured, ...env },
           timeout: TIMEOUT_MS,
           maxBuffer: maxOutputBytes,
         },

@@ -165,6 +165,8 @@ export class DaemonLink {
   async #onReady({ restart, recoversStart }: ReadyReport): Promise<void> {
     const { handshake } = this.client
     if (recoversStart) this.#started = Promise.resolve()
+    // After a restart that failed, requests have to wait again: for the resumes.
+    if (this.health.current.state === 'failed') this.health.set('starting')
     await resumeThreads(this.client, this.supervisor, this.#options.threadIds())
     // One that has died meanwhile is not ready, and `#run` announces the daemon that it started itself.
     if (restart && this.client.handshake === handshake) this.#announceReady()

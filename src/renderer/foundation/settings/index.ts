@@ -1,4 +1,4 @@
-export { effortForTier, PUBLIC_TIERS, type PublicTier, publicTier } from './app-settings.ts'
+export { type AppSettings, effortForTier, PUBLIC_TIERS, type PublicTier, publicTier } from './app-settings.ts'
 export { AppSettingsProvider, useAppSettings } from './app-settings-provider.tsx'
 export {
   MISSION_SPEND_CHOICES_MICRO_USD,

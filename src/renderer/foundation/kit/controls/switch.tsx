@@ -6,8 +6,10 @@ export function Switch({ className, ...props }: Styled<Primitive.Root.Props>) {
     <Primitive.Root
       data-slot="switch"
       className={cn(
-        'inline-flex h-6 w-10 shrink-0 cursor-pointer rounded-full bg-accent p-0.5 shadow-groove transition-colors',
+        'inline-flex h-6 w-10 shrink-0 cursor-pointer rounded-full bg-accent p-0.5 shadow-groove',
         'data-disabled:cursor-not-allowed data-checked:bg-primary data-disabled:opacity-60 data-checked:shadow-none',
+        // It dims late, or every save of a few milliseconds would make it flicker.
+        'transition-[background-color,opacity] data-disabled:[transition-delay:0s,200ms]',
         className,
       )}
       {...props}

@@ -10,6 +10,12 @@ const onboardingScreen = async () => ({
 const conversationScreen = async () => ({
   Component: (await import('./workspace/task/conversation-screen.tsx')).ConversationScreen,
 })
+const filesScreen = async () => ({
+  Component: (await import('./screens/library/files-screen.tsx')).FilesScreen,
+})
+const customizeScreen = async () => ({
+  Component: (await import('./screens/settings/customize-screen.tsx')).CustomizeScreen,
+})
 
 /** Most launches open on the home screen. Every other screen is `lazy`, so that first paint does not wait for it. */
 const screens: RouteObject[] = [
@@ -18,10 +24,10 @@ const screens: RouteObject[] = [
   { path: '/conversation/:conversationId', lazy: conversationScreen },
   { path: '/agents/:agentId/new', lazy: conversationScreen },
 
-  { path: '/files/:tab?', element: null },
+  { path: '/files/:tab?', lazy: filesScreen },
 
   { path: '/customize', element: <Navigate to="/customize/settings" replace /> },
-  { path: '/customize/:sectionId/:pluginId?', element: null },
+  { path: '/customize/:sectionId/:pluginId?', lazy: customizeScreen },
   { path: '/organization', element: <Navigate to="/customize/organization" replace /> },
 
   { path: '*', Component: NotFoundScreen },

@@ -31,10 +31,10 @@ export function OnboardingScreen() {
     <main className="relative flex h-full flex-col pt-11">
       <HeaderDragStrip />
       <div className="flex min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-6 [@media(min-height:700px)]:pb-20">
-        <div className="m-auto flex w-full max-w-md flex-col gap-5 rounded-xl bg-card p-8 shadow-md">
+        <div className="m-auto flex w-full max-w-118 flex-col gap-5 rounded-xl bg-card p-8 shadow-md">
           <OnboardingHeader {...COPY.onboarding.welcome} />
           <StartingPoints value={profile} onChange={setProfile} />
-          <p className="flex gap-2.5 border-t px-1 pt-5 text-muted-foreground text-xs/4.5">
+          <p className="flex gap-2.5 px-3 text-muted-foreground text-xs/4.5">
             <LockKeyhole className="mt-0.5 size-3.5" />
             {TEXT.body}
           </p>

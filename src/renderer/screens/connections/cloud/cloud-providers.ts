@@ -1,0 +1,48 @@
+import { BRAND } from '../../../../shared/brand.ts'
+import type { CloudProviderId } from '../../../../shared/connections.ts'
+
+export const CLOUD_PROVIDER_GROUPS: readonly { label: string; providers: readonly CloudProviderId[] }[] = [
+  { label: 'Google Workspace', providers: ['google-drive', 'gmail', 'google-calendar'] },
+  { label: 'Work', providers: ['slack', 'notion', 'linear'] },
+  { label: 'Developer', providers: ['github'] },
+]
+
+const provider = (displayName: string, description: string, connectLabel = `Connect ${displayName}`) => ({
+  displayName,
+  description,
+  connectLabel,
+  connectError: `${displayName} could not be connected.`,
+  unavailableNote: `${displayName} needs a ${BRAND.name} account to connect.`,
+})
+
+export const CLOUD_PROVIDERS = {
+  github: provider(
+    'GitHub',
+    'Connect your GitHub account to read repositories and issues. Creating an issue or draft pull request always uses an exact action approval.',
+    'Connect with GitHub',
+  ),
+  'google-drive': provider(
+    'Google Drive',
+    `Connect Google Drive to create and update files. ${BRAND.name} sees only files it created or that you shared with it; reversible changes can be allowed for one task.`,
+  ),
+  gmail: provider(
+    'Gmail',
+    'Read and search mail from Gmail. Sending always shows the exact recipients, subject and body for approval.',
+  ),
+  'google-calendar': provider(
+    'Google Calendar',
+    'Read calendars and events, and create events without inviting attendees. You can allow event creation for one task.',
+  ),
+  slack: provider(
+    'Slack',
+    'Read channels and recent messages. Sending a message always requires approval for that exact channel and text.',
+  ),
+  notion: provider(
+    'Notion',
+    'Search and read shared pages; creating or appending can be allowed for one task, while replacing content stays exact.',
+  ),
+  linear: provider(
+    'Linear',
+    'Read teams and issues. Issue updates can be allowed for one task; new issues and comments remain exact approvals.',
+  ),
+} satisfies Record<CloudProviderId, unknown>

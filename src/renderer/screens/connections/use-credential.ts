@@ -1,0 +1,23 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+
+interface CredentialCalls {
+  save: (credential: string) => Promise<unknown>
+  remove: () => Promise<unknown>
+  /** Reads again what is stored. A save that fails may have changed that too. */
+  refresh: () => Promise<unknown>
+}
+
+/** A secret on its way to the main process, which never gives it back. */
+export function useCredential(calls: CredentialCalls) {
+  const [value, onChange] = useState('')
+  const save = useMutation({
+    mutationFn: calls.save,
+    // The cache would otherwise hold the secret for minutes after the screen has gone.
+    gcTime: 0,
+    onSuccess: () => onChange(''),
+    onSettled: () => calls.refresh(),
+  })
+  const remove = useMutation({ mutationFn: calls.remove, onSuccess: () => calls.refresh() })
+  return { field: { value, onChange }, save, remove }
+}

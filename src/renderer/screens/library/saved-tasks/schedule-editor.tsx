@@ -1,0 +1,137 @@
+import { useState } from 'react'
+import { SAVED_TASK_SCHEDULES, type SavedTaskSchedule } from '../../../../shared/tasks.ts'
+import { cn } from '../../../foundation/kit/cn.ts'
+import { DIMS_WHILE_SAVING } from '../../../foundation/kit/controls/brief-disabling.ts'
+import { Input } from '../../../foundation/kit/controls/input.tsx'
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../../../foundation/kit/controls/select.tsx'
+import { minuteChoices, repeatPatch, type SchedulePatch, withFallbacks } from './schedule-choices.ts'
+import { SCHEDULE_LABEL, twoDigits, WEEKDAYS } from './schedule-words.ts'
+
+const SCHEDULES = SAVED_TASK_SCHEDULES.map(value => ({ value, label: SCHEDULE_LABEL[value] }))
+const DAYS = WEEKDAYS.map((label, value) => ({ value, label }))
+
+interface ScheduleEditorProps {
+  task: SavedTaskSchedule
+  disabled: boolean
+  onChange: (patch: SchedulePatch) => void
+}
+
+/** One line that reads like a sentence. Every choice is written at once. */
+export function ScheduleEditor({ task, disabled, onChange }: ScheduleEditorProps) {
+  const { schedule } = task
+  const { hour, minute, weekday } = withFallbacks(task)
+  return (
+    <div className="flex flex-wrap items-center gap-2 rounded-md bg-muted px-3 py-2 text-muted-foreground text-ui">
+      Repeat
+      <Choice
+        label="Repeat"
+        value={schedule}
+        items={SCHEDULES}
+        disabled={disabled}
+        onChange={chosen => onChange(repeatPatch(task, chosen))}
+      />
+      {schedule === 'hourly' && (
+        <>
+          <span className="ml-2">At</span>
+          <Choice
+            label="Minutes past the hour"
+            value={minute}
+            items={minuteChoices(minute).map(value => ({ value, label: `:${twoDigits(value)}` }))}
+            disabled={disabled}
+            onChange={scheduleMinute => onChange({ scheduleMinute })}
+          />
+          past the hour
+        </>
+      )}
+      {schedule === 'weekly' && (
+        <>
+          <span className="ml-2">On</span>
+          <Choice
+            label="Day of the week"
+            value={weekday}
+            items={DAYS}
+            disabled={disabled}
+            onChange={scheduleWeekday => onChange({ scheduleWeekday })}
+          />
+        </>
+      )}
+      {schedule !== 'manual' && schedule !== 'hourly' && (
+        <>
+          <span className="ml-2">At</span>
+          <TimeField
+            stored={`${twoDigits(hour)}:${twoDigits(minute)}`}
+            disabled={disabled}
+            onChange={onChange}
+          />
+        </>
+      )}
+    </div>
+  )
+}
+
+interface ChoiceProps<Value> {
+  label: string
+  value: Value
+  items: { value: Value; label: string }[]
+  disabled: boolean
+  onChange: (value: Value) => void
+}
+
+function Choice<Value extends string | number>({
+  label,
+  value,
+  items,
+  disabled,
+  onChange,
+}: ChoiceProps<Value>) {
+  return (
+    <Select
+      items={items}
+      value={value}
+      readOnly={disabled}
+      onValueChange={chosen => chosen !== null && onChange(chosen)}
+    >
+      <SelectTrigger
+        size="sm"
+        aria-label={label}
+        aria-disabled={disabled}
+        className={cn('text-foreground text-ui', DIMS_WHILE_SAVING)}
+      >
+        <SelectValue />
+      </SelectTrigger>
+      <SelectContent aria-label={label} align="start" alignItemWithTrigger={false}>
+        {items.map(item => (
+          <SelectItem key={item.value} value={item.value}>
+            {item.label}
+          </SelectItem>
+        ))}
+      </SelectContent>
+    </Select>
+  )
+}
+
+/** While the person types it shows their digits and stays enabled: a time takes several keys, and each one saves. */
+function TimeField({ stored, disabled, onChange }: { stored: string } & Omit<ScheduleEditorProps, 'task'>) {
+  const [typed, setTyped] = useState<string>()
+  return (
+    <Input
+      type="time"
+      aria-label="Time of day"
+      className="h-7 w-auto rounded-sm bg-card px-2.5 font-medium tabular-nums shadow-raised md:text-ui"
+      value={typed ?? stored}
+      disabled={disabled && typed === undefined}
+      onBlur={() => setTyped(undefined)}
+      onChange={({ target: { value } }) => {
+        setTyped(value)
+        const [hours, minutes] = value.split(':')
+        if (hours && minutes) onChange({ scheduleHour: Number(hours), scheduleMinute: Number(minutes) })
+      }}
+    />
+  )
+}

@@ -1,0 +1,46 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+import { COPY } from '../../../foundation/copy/index.ts'
+import { formatBytes } from '../../../foundation/format/index.ts'
+import { BusyButton } from '../../../foundation/kit/controls/busy-button.tsx'
+import { ErrorBanner } from '../../../foundation/kit/feedback/error-banner.tsx'
+import { Spinner } from '../../../foundation/kit/feedback/spinner.tsx'
+import { toast } from '../../../foundation/kit/feedback/toaster.tsx'
+import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
+import { mutatePath } from '../../../foundation/link/index.ts'
+
+const TEXT = COPY.customize.sections.settings.data.export
+
+export function ExportRow() {
+  // Not the last answer: a cancelled dialog leaves what was said of the export before it.
+  const [summary, setSummary] = useState<string>()
+  const { mutate, isPending, error } = useMutation({
+    mutationFn: () => mutatePath('data.exportAll'),
+    onSuccess({ exported, path, files, bytes }) {
+      if (!exported) return
+      setSummary(TEXT.done(files, formatBytes(bytes)))
+      toast.success(TEXT.toast, { description: path })
+    },
+    onError: () => setSummary(undefined),
+  })
+
+  const working = (
+    <>
+      <Spinner className="size-3.5" />
+      {TEXT.working}
+    </>
+  )
+
+  return (
+    <SettingsRow
+      title={TEXT.title}
+      description={TEXT.description}
+      control={
+        <BusyButton variant="outline" size="sm" busy={isPending} busyLabel={working} onClick={() => mutate()}>
+          {TEXT.action}
+        </BusyButton>
+      }
+      note={error ? <ErrorBanner title={error.message.trim() || TEXT.failed} /> : summary && <p>{summary}</p>}
+    />
+  )
+}

@@ -1,0 +1,54 @@
+import { TIER_COPY } from '../../../../shared/model-routes.ts'
+import type { SettingsPatch } from '../../../../shared/settings.ts'
+import { COPY } from '../../../foundation/copy/index.ts'
+import { SegmentedControl } from '../../../foundation/kit/controls/segmented-control.tsx'
+import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
+import { type AppSettings, effortForTier, PUBLIC_TIERS } from '../../../foundation/settings/index.ts'
+import { InstructionsRow } from './instructions-row.tsx'
+import { SwitchRow } from './switch-row.tsx'
+
+const { rows } = COPY.customize.sections.settings
+const MODEL_TIER_OPTIONS = PUBLIC_TIERS.map(value => ({ value, label: TIER_COPY[value].label }))
+
+interface AgentRowsProps {
+  settings: AppSettings
+  saving: boolean
+  onChange: (patch: SettingsPatch) => void
+}
+
+/** What every new task starts with. */
+export function AgentRows({ settings: { agent, model }, saving, onChange }: AgentRowsProps) {
+  return (
+    <>
+      <SwitchRow
+        {...rows.fileEdits}
+        checked={agent.fileEdits === 'auto-reversible'}
+        disabled={saving}
+        onChange={on => onChange({ agent: { fileEdits: on ? 'auto-reversible' : 'ask' } })}
+      />
+      <SwitchRow
+        {...rows.web}
+        checked={agent.webEnabledByDefault}
+        disabled={saving}
+        onChange={webEnabledByDefault => onChange({ agent: { webEnabledByDefault } })}
+      />
+      <SettingsRow
+        {...rows.model}
+        control={
+          <SegmentedControl
+            label="Default model"
+            value={model.tier}
+            options={MODEL_TIER_OPTIONS}
+            disabled={saving}
+            onChange={tier => onChange({ model: { tier, effort: effortForTier(tier) } })}
+          />
+        }
+      />
+      <InstructionsRow
+        key={agent.instructions}
+        stored={agent.instructions}
+        onSave={instructions => onChange({ agent: { instructions } })}
+      />
+    </>
+  )
+}

@@ -1,0 +1,41 @@
+import { useState } from 'react'
+import { COPY } from '../../../foundation/copy/index.ts'
+import { Textarea } from '../../../foundation/kit/controls/textarea.tsx'
+import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
+
+const { title, description, placeholder } = COPY.customize.sections.settings.rows.instructions
+const MAX_LENGTH = 20_000
+
+/** The standing instructions. They are saved when the person leaves the field. */
+export function InstructionsRow({
+  stored,
+  onSave,
+}: {
+  stored: string
+  onSave: (instructions: string) => void
+}) {
+  const [draft, setDraft] = useState(stored)
+  return (
+    <SettingsRow
+      title={title}
+      description={description}
+      note={
+        <Textarea
+          aria-label={title}
+          placeholder={placeholder}
+          minRows={2}
+          maxRows={8}
+          maxLength={MAX_LENGTH}
+          value={draft}
+          onChange={event => setDraft(event.target.value)}
+          onBlur={() => draft !== stored && onSave(draft)}
+          onKeyDown={event => {
+            if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
+            event.preventDefault()
+            event.currentTarget.blur()
+          }}
+        />
+      }
+    />
+  )
+}

@@ -1,0 +1,52 @@
+import type { IpcSettings } from '../../../../shared/settings.ts'
+import { COPY } from '../../../foundation/copy/index.ts'
+import { SegmentedControl } from '../../../foundation/kit/controls/segmented-control.tsx'
+import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
+import { SwitchRow } from './switch-row.tsx'
+
+const { rows, notificationOptions } = COPY.customize.sections.settings
+
+type Flags = IpcSettings['notifications']
+type Mode = (typeof notificationOptions)[number]['value']
+
+function notificationMode({ turnCompleted, approvalRequested }: Flags): Mode {
+  if (turnCompleted) return 'all'
+  return approvalRequested ? 'needed' : 'off'
+}
+
+const notificationFlags = (mode: Mode) => ({
+  approvalRequested: mode !== 'off',
+  turnCompleted: mode === 'all',
+})
+
+interface NotificationRowsProps {
+  flags: Flags
+  saving: boolean
+  onChange: (change: Partial<Flags>) => void
+}
+
+export function NotificationRows({ flags, saving, onChange }: NotificationRowsProps) {
+  const mode = notificationMode(flags)
+  return (
+    <>
+      <SettingsRow
+        {...rows.notifications}
+        control={
+          <SegmentedControl
+            label={rows.notifications.title}
+            value={mode}
+            options={notificationOptions}
+            disabled={saving}
+            onChange={chosen => onChange(notificationFlags(chosen))}
+          />
+        }
+      />
+      <SwitchRow
+        {...rows.notificationSound}
+        checked={flags.sound}
+        disabled={saving || mode === 'off'}
+        onChange={sound => onChange({ sound })}
+      />
+    </>
+  )
+}

@@ -14,6 +14,9 @@ export const userMessages = (page: Page): Promise<string[]> =>
 /** Makes a task that works in the test's folder, and shows it. */
 export async function openNewTask(orvo: ReadyOrvo, input: Partial<NewConversation> = {}) {
   const task = await orvo.createTask({ cwd: orvo.workspace, ...input })
+  // By way of the home screen, so that nothing of the last task is taken for the new one.
+  await goTo(orvo.page, '/')
+  await transcript(orvo.page).waitFor({ state: 'detached' })
   await goTo(orvo.page, `/conversation/${task.id}`)
   await orvo.page.getByPlaceholder('Send a message…').waitFor()
   return task

@@ -1,5 +1,5 @@
 import { Globe, Hand } from 'lucide-react'
-import { memo, useState } from 'react'
+import { memo, useRef, useState } from 'react'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Button } from '../../foundation/kit/controls/button.tsx'
 import { EmptyPane } from '../../foundation/kit/feedback/empty-pane.tsx'
@@ -26,7 +26,9 @@ export const BrowserPane = memo(function BrowserPane({ threadId }: { threadId: s
   const control = state?.control ?? 'agent'
   const hasPage = Boolean(tab?.url || tab?.loading)
   const address = useAddressField(tab, act.mutate)
-  const find = useFind(threadId)
+  const pane = useRef<HTMLElement>(null)
+  // The pane takes the focus from the closing find bar, so that the chord opens it again.
+  const find = useFind(threadId, () => pane.current?.focus())
   const [focusWithin, setFocusWithin] = useState(false)
 
   useShortcut('cmd+l', address.focus, ALSO_IN_FIELDS)
@@ -35,10 +37,12 @@ export const BrowserPane = memo(function BrowserPane({ threadId }: { threadId: s
 
   return (
     <aside
+      ref={pane}
+      tabIndex={-1}
       aria-label={COPY.browser.emptyTitle}
       onFocus={() => setFocusWithin(true)}
       onBlur={() => setFocusWithin(false)}
-      className="flex min-h-0 flex-1 flex-col"
+      className="flex min-h-0 flex-1 flex-col outline-none"
     >
       <BrowserToolbar tab={tab} hasPage={hasPage} control={control} actions={actions}>
         <AddressBar url={tab?.url ?? ''} field={address} />

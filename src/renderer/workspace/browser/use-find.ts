@@ -3,7 +3,7 @@ import type { BrowserFindResult } from '../../../shared/browser.ts'
 import { mutatePath } from '../../foundation/link/index.ts'
 
 /** Find in page. The query outlives the bar; a search that fails leaves the count as it was. */
-export function useFind(threadId: string) {
+export function useFind(threadId: string, onClose: () => void) {
   const input = useRef<HTMLInputElement>(null)
   const [isOpen, setOpen] = useState(false)
   const [query, setQuery] = useState('')
@@ -44,6 +44,7 @@ export function useFind(threadId: string) {
     close(): void {
       setOpen(false)
       stop()
+      onClose()
     },
   }
 }

@@ -1,6 +1,5 @@
-import { type KeyboardEvent, useRef } from 'react'
+import type { KeyboardEvent } from 'react'
 import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
-import { prefersReducedMotion } from '../../foundation/reduced-motion.ts'
 import { IS_MAC } from '../../foundation/shortcuts/index.ts'
 import { pageForKey } from './pages.ts'
 import { PreviewContent, type PreviewContentProps } from './preview-content.tsx'
@@ -15,16 +14,7 @@ interface ArtifactPreviewBodyProps extends PreviewContentProps {
 /** A preview in its scroller, with the ways from page to page and the sources that the file cites. */
 export function ArtifactPreviewBody({ visiblePage, onVisiblePage, ...content }: ArtifactPreviewBodyProps) {
   const { pages, preview } = content
-  const scroller = useRef<HTMLDivElement>(null)
-  useVisiblePage(scroller, pages, onVisiblePage)
-
-  function goTo(page: number): void {
-    const figure = scroller.current?.querySelector<HTMLElement>(`[data-page="${page}"]`)
-    scroller.current?.scrollTo({
-      top: figure?.offsetTop,
-      behavior: prefersReducedMotion() ? 'instant' : 'smooth',
-    })
-  }
+  const { goTo, scroller } = useVisiblePage(onVisiblePage)
 
   function onKeyDown(event: KeyboardEvent): void {
     const [command, control] = IS_MAC ? [event.metaKey, event.ctrlKey] : [event.ctrlKey, event.metaKey]
@@ -42,7 +32,7 @@ export function ArtifactPreviewBody({ visiblePage, onVisiblePage, ...content }: 
           <PageThumbnails artifact={preview.artifact} pages={pages} current={visiblePage} onGoTo={goTo} />
         )}
         <ScrollBox
-          ref={scroller}
+          {...scroller}
           role="region"
           aria-label={`${preview.artifact.name} preview`}
           onKeyDown={onKeyDown}

@@ -1,31 +1,40 @@
-import { type RefObject, useEffect } from 'react'
-import type { PagePreview } from '../../../shared/files.ts'
+import { type UIEvent, useRef } from 'react'
+import { prefersReducedMotion } from '../../foundation/reduced-motion.ts'
 
-/** Only the middle tenth of the scroller counts, so that a page is current while it is being read. */
-const READING_BAND = '-45% 0px'
+/** The page that reaches below this share of the scroller's height is the one being read. */
+const READING_LINE = 0.45
 
-/** Reports the first of the `data-page` figures that touch the middle of the scroller. */
-export function useVisiblePage(
-  scroller: RefObject<HTMLElement | null>,
-  pages: readonly PagePreview[],
-  onVisiblePage: (page: number) => void,
-): void {
-  useEffect(() => {
-    const root = scroller.current
-    if (!root || pages.length === 0) return
-    const inBand = new Set<number>()
-    const observer = new IntersectionObserver(
-      entries => {
-        for (const { target, isIntersecting } of entries) {
-          const page = Number(target.getAttribute('data-page'))
-          if (isIntersecting) inBand.add(page)
-          else inBand.delete(page)
-        }
-        if (inBand.size > 0) onVisiblePage(Math.min(...inBand))
-      },
-      { root, rootMargin: READING_BAND },
-    )
-    for (const figure of root.querySelectorAll('[data-page]')) observer.observe(figure)
-    return () => observer.disconnect()
-  }, [scroller, pages, onVisiblePage])
+const figuresIn = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLElement>('[data-page]')]
+
+/**
+ * Tells which of a scroller's `data-page` figures is current: the one that was gone to, or else the one scrolled to.
+ * Going to a page must count by itself, since slides are so low that a later one then lies on the reading line.
+ */
+export function useVisiblePage(onVisiblePage: (page: number) => void) {
+  const ref = useRef<HTMLDivElement>(null)
+  const goingToPage = useRef(false)
+
+  function goTo(page: number): void {
+    const scroller = ref.current
+    const figure = scroller && figuresIn(scroller)[page - 1]
+    if (!figure) return
+    onVisiblePage(page)
+    const top = Math.min(figure.offsetTop, scroller.scrollHeight - scroller.clientHeight)
+    // Without a move there is no end of scrolling to wait for.
+    goingToPage.current ||= Math.abs(top - scroller.scrollTop) >= 1
+    scroller.scrollTo({ top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
+  }
+
+  function onScroll({ currentTarget: scroller }: UIEvent<HTMLElement>): void {
+    if (goingToPage.current) return
+    const line = scroller.scrollTop && scroller.scrollTop + scroller.clientHeight * READING_LINE
+    const index = figuresIn(scroller).findIndex(figure => figure.offsetTop + figure.offsetHeight > line)
+    if (index >= 0) onVisiblePage(index + 1)
+  }
+
+  function onScrollEnd(): void {
+    goingToPage.current = false
+  }
+
+  return { goTo, scroller: { ref, onScroll, onScrollEnd } }
 }

@@ -8,7 +8,8 @@ export type PaneMode = 'split' | 'primary'
 
 export const TOGGLE_PANEL_CHORD = 'cmd+j'
 
-const wideEnough = matchMedia('(min-width: 1080px)')
+const SPLIT_MIN_WINDOW_QUERY = '(min-width: 1080px)'
+const wideEnough = matchMedia(SPLIT_MIN_WINDOW_QUERY)
 
 function onWidthCrossing(listener: () => void): () => void {
   wideEnough.addEventListener('change', listener)

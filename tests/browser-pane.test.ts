@@ -128,7 +128,6 @@ test('control goes to the person and back, also when the agent asks for it', asy
   )
   await write(page, 'Order flour')
   await pane().getByText('Orvo is waiting for you to finish here').waitFor()
-  await page.screenshot({ path: '/var/tmp/orvo/shots/ws-4.png' })
   expect(await flawsOf(page, { fixedNames: ['Browser address'] })).toEqual([])
   await button(page, 'Hand back to Orvo').click()
   await button(page, 'Take over').waitFor()

@@ -49,3 +49,13 @@ test('with the storage switched off, what was written is read back', async () =>
   removeKey('draft')
   expect(readString('draft', 'gone')).toBe('gone')
 })
+
+test('a write that a full storage refuses is still read back, so that a draft can be typed on', async () => {
+  const { page, readString, writeString } = await openStore()
+  writeString('draft', 'Hel')
+  page.localStorage.setItem = () => {
+    throw new Error('The quota has been exceeded.')
+  }
+  writeString('draft', 'Hello')
+  expect(readString('draft', '')).toBe('Hello')
+})

@@ -1,7 +1,7 @@
 import { BRAND } from '../../../shared/brand.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 
-export const MAX_RECORDING_MS = 300_000
+const MAX_RECORDING_MS = 300_000
 const SLICE_MS = 250
 const MIME_TYPES = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4']
 

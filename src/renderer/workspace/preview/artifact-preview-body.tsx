@@ -36,7 +36,7 @@ export function ArtifactPreviewBody({ visiblePage, onVisiblePage, ...content }: 
           role="region"
           aria-label={`${preview.artifact.name} preview`}
           onKeyDown={onKeyDown}
-          className="relative flex min-w-0 flex-1 flex-col"
+          className="relative flex min-w-0 flex-1 flex-col focus-visible:rounded-lg"
         >
           <PreviewContent {...content} />
         </ScrollBox>

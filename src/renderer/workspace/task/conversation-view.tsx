@@ -3,10 +3,10 @@ import type { MissionSnapshot } from '../../../shared/missions.ts'
 import type { ConversationSummary } from '../../../shared/tasks.ts'
 import { makeConversationSource } from '../../conversation/stream/conversation-source.ts'
 import { useThreadStream } from '../../conversation/stream/use-thread-stream.ts'
+import { ChatColumn } from '../chat/chat-column.tsx'
 import { isOutput, type PanelTab } from '../panel/task-output.ts'
 import { useStableActions } from '../use-stable-actions.ts'
 import { BrowserSplit } from './browser-split.tsx'
-import { ChatColumn } from './chat-column.tsx'
 import type { PaneMode } from './use-panel-layout.ts'
 
 const WorkspacePanel = lazy(async () => ({

@@ -2,8 +2,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { startReadyOrvo } from './harness/ready-orvo.ts'
 import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
 
-test('a person signs in by a link in their mail, after one that expired', async () => {
-  const { page, service, mutate, query, end } = await startReadyOrvo()
+test('a person signs in by a link in their mail, after one that expired, and out again', async () => {
+  const { page, service, mutate, end } = await startReadyOrvo()
   onTestFinished(end)
   await mutate('account.signOut')
   await page.reload()
@@ -29,6 +29,13 @@ test('a person signs in by a link in their mail, after one that expired', async 
   service.openMail()
   await waiting.waitFor({ state: 'detached' })
   await page.getByRole('heading', { name: 'Orvo account' }).waitFor({ state: 'detached' })
-  expect(await query('account.status')).toMatchObject({ state: 'signed-in', email: 'grace@example.com' })
+
+  await page.getByRole('button', { name: 'Connections' }).click()
+  await page.getByText('$20.00 included left').waitFor()
+  Object.assign(service.allowance, { remainingMicroUsd: 0, exhausted: true })
+  await page.getByRole('button', { name: 'Check usage' }).click()
+  await page.getByText('Included usage spent').waitFor()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  await field.waitFor()
   expect(errors).toEqual([])
 })

@@ -8,10 +8,12 @@ import { fileURLToPath } from 'node:url'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
-export function setUp() {
+/** `more` is what the caller needs besides, as `installMissing` takes it. */
+export function setUp(more = {}) {
   try {
     checkNode()
     installPrograms()
+    installMissing(more)
     installPackages()
   } catch (error) {
     // What goes wrong here is for the person to mend; a stack trace would only hide how.
@@ -20,11 +22,11 @@ export function setUp() {
   }
 }
 
-/** Takes the Debian package of each program. Installs what is not there, or fails naming the command that does. */
+/** Takes the Debian packages of each program. Installs what is not there, or fails naming the command that does. */
 export function installMissing(packages) {
   const missing = Object.keys(packages).filter(program => !isOnPath(program))
   if (missing.length === 0) return
-  const names = missing.map(program => packages[program])
+  const names = missing.flatMap(program => packages[program])
   const wish = `Orvo needs ${names.join(', ')}.`
   if (!isOnPath('apt-get')) throw new Error(`${wish} Install what is missing, then try again.`)
   if (process.getuid() !== 0) {

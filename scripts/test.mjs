@@ -2,7 +2,12 @@
 // shows all that is wrong.
 import { setUp } from './set-up.mjs'
 
-setUp()
+// The application does without them, and then shows no pages of the Office files that it writes.
+const renderers = {
+  soffice: ['libreoffice-writer-nogui', 'libreoffice-impress-nogui', 'libreoffice-calc-nogui'],
+  pdftoppm: 'poppler-utils',
+}
+setUp(process.platform === 'linux' ? renderers : {})
 const { check } = await import('./check.mjs')
 const { build } = await import('./build.mjs')
 const { startVitest } = await import('vitest/node')

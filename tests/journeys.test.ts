@@ -1,7 +1,10 @@
 /** The daemon's scripted turns, each through the whole application: page, main process, daemon and sandbox. */
 
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -62,6 +65,28 @@ test('research ends in two stored files', async () => {
   const orvo = await open('m2-artifact')
   await answerTo(orvo, (await orvo.createTask()).id, 'Go')
   expect(await generatedFiles(orvo)).toHaveLength(2)
+})
+
+test('the capabilities run writes Office files, reads a connector and presses a button on a web page', async () => {
+  const asked: string[] = []
+  const site = createServer((request, response) => {
+    asked.push(request.url ?? '')
+    response
+      .setHeader('content-type', 'text/html')
+      .end(`<button onclick="fetch('/verified')">Mark verified</button>`)
+  })
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void site.close())
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+  const orvo = await open('m3-capabilities', { env: { ORVO_E2E_BROWSER_URL: address } })
+  const { id } = await orvo.createTask({ webEnabled: true })
+  expect(await answerTo(orvo, id, 'Go')).toMatch(/^Completed the capability run/)
+  expect(asked).toContain('/verified')
+  expect(await generatedFiles(orvo)).toEqual([
+    expect.stringMatching(/^browser-\d+\.png$/),
+    'orvo-capability-brief.docx',
+    'orvo-capability-deck.pptx',
+  ])
 })
 
 test('a Mission starts its second segment by itself and completes', async () => {

@@ -81,6 +81,7 @@ export class MainRuntime {
       // Quitting is no answer to a card.
       this.#core.approvals.bridge.holdAllPending()
       this.#daemon.model.proxy.cancelAll()
+      this.#capabilities.office.abortAll()
       await this.#capabilities.browsers.service.dispose()
     })
   }
@@ -98,9 +99,10 @@ export class MainRuntime {
 
   #workInFlight(): string | null {
     const { db, threads, approvals } = this.#core
-    const { browsers } = this.#capabilities
+    const { office, browsers } = this.#capabilities
     if (threads.isAnyBusy) return 'a task is running'
     if (approvals.isAsking) return 'an approval is waiting'
+    if (office.isBusy) return 'a document is being made'
     if (browsers.service.activeActionCount() > 0) return 'a browser action is running'
     if (listQueuedThreadIds(db).length > 0) return 'a message is queued'
     return null

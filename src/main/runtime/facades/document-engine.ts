@@ -2,6 +2,7 @@ import type { DocumentEngineStatus } from '../../../shared/application.ts'
 
 /** The person may install the programs while we run. */
 const DOCUMENT_ENGINE_TTL_MS = 60_000
+const PROBE_TIMEOUT_MS = 5000
 
 /** A probe that has not run, or has failed, is no proof that anything is missing. */
 const PRESUMED: DocumentEngineStatus = { available: true, missing: [] }
@@ -37,4 +38,14 @@ export class DocumentEngine {
     if (status) this.#cached = { status, probedAt: Date.now() }
     return status ?? PRESUMED
   }
+}
+
+export async function probeDocumentEngine(tempRoot: string): Promise<DocumentEngineStatus> {
+  const { OfficeGenerationService } = await import('../../documents/office/index.ts')
+  const service = new OfficeGenerationService({ tempRoot })
+  const { available, soffice, pdftoppm } = await service.probeCapabilities({ timeoutMs: PROBE_TIMEOUT_MS })
+  const missing: DocumentEngineStatus['missing'] = []
+  if (!soffice.available) missing.push('LibreOffice')
+  if (!pdftoppm.available) missing.push('Poppler')
+  return { available, missing }
 }

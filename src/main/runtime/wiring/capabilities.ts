@@ -1,23 +1,26 @@
 import { lazyConnectors } from '../../connectors/index.ts'
 import { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import { taskBrowsers } from '../browser/task-browsers.ts'
-import { DocumentEngine } from '../facades/document-engine.ts'
+import { DocumentEngine, probeDocumentEngine } from '../facades/document-engine.ts'
 import { taskArtifacts } from '../tasks/task-artifacts.ts'
 import { connectorTool } from '../tools/connector-tool.ts'
 import { ToolDispatcher } from '../tools/dispatcher.ts'
 import { memoryCommitTool } from '../tools/memory-commit.ts'
+import { OfficeTools } from '../tools/office/office-tools.ts'
 import type { Core } from './core.ts'
 
 export type Capabilities = ReturnType<typeof wireCapabilities>
 
 /** What the agent works with outside the daemon: files, documents, the browser and the person's services. */
 export function wireCapabilities(core: Core) {
-  const { db, platform, paths, windowRegistry, devFixtures, credentials, threads } = core
+  const { db, platform, paths, windowRegistry, devFixtures, credentials, threads, events } = core
   const approvals = core.approvals.bridge
   const { taskOf } = threads
 
   const artifacts = new ArtifactStore(paths.artifacts, paths.artifactReveals)
-  const documentEngine = new DocumentEngine(async () => ({ available: true, missing: [] }))
+  const documentEngine = new DocumentEngine(() => probeDocumentEngine(paths.runtimeDir))
+  const office = new OfficeTools(artifacts, paths.runtimeDir)
+  events.on('taskStopped', ({ threadId }) => office.abort(threadId))
   const browsers = taskBrowsers({ db, platform, windowRegistry, approvals, artifacts, threads })
   const connectors = lazyConnectors({
     folder: paths.root,
@@ -29,10 +32,12 @@ export function wireCapabilities(core: Core) {
     db,
     taskOf,
     handlers: {
+      ...office.handlers,
       browser: browsers.tool,
       connector: connectorTool({ db, connectors, approvals }),
       memory_commit: memoryCommitTool(db),
     },
   })
-  return { artifacts, files: taskArtifacts(artifacts, taskOf), documentEngine, browsers, connectors, tools }
+  const files = taskArtifacts(artifacts, taskOf)
+  return { artifacts, files, documentEngine, office, browsers, connectors, tools }
 }

@@ -1,0 +1,119 @@
+/** Positions are in inches from the top left corner of a slide of 13.333 by 7.5, font sizes in points. */
+
+import type PptxGenJS from 'pptxgenjs'
+import { wrappedLines } from '../../spec/line-estimate.ts'
+import type { SlideSpec } from '../../spec/office-spec.ts'
+
+type Slide = PptxGenJS.Slide
+type TextLook = PptxGenJS.TextPropsOptions
+
+export const TITLE_FACE = 'Aptos Display'
+export const BODY_FACE = 'Aptos'
+const COLORS = { ink: '182232', muted: '5F6B7A', accent: '2563A6', white: 'FFFFFF', rule: 'D8E0E9' }
+const POINTS_PER_INCH = 72
+
+const TITLE: TextLook = { fontFace: TITLE_FACE, bold: true, valign: 'middle' }
+
+export const DRAW_LAYOUT = { title: addTitleSlide, section: addSectionSlide, content: addContentSlide }
+
+function addTitleSlide(slide: Slide, { title, subtitle }: SlideSpec): void {
+  slide.background = { color: COLORS.white }
+  addAccentBar(slide, box(0.78, 1.82, 0.1, 2.45))
+  addText(slide, title, { ...box(1.18, 1.85, 10.9, 1.65), ...TITLE, fontSize: 50 })
+  addText(slide, subtitle, { ...box(1.2, 3.62, 10.7, 0.72), fontSize: 24, color: COLORS.muted })
+}
+
+function addSectionSlide(slide: Slide, { title, subtitle, body }: SlideSpec): void {
+  const color = COLORS.white
+  slide.background = { color: COLORS.accent }
+  slide.addShape('line', { ...box(0.82, 1.62, 1.25, 0), line: { color, width: 2, transparency: 10 } })
+  addText(slide, title, { ...box(0.82, 2.03, 11.2, 1.55), ...TITLE, fontSize: 44, color })
+  addText(slide, subtitle || body, { ...box(0.84, 3.78, 10.7, 0.9), fontSize: 22, color, transparency: 8 })
+}
+
+function addContentSlide(
+  slide: Slide,
+  { title, subtitle, body, bullets = [] }: SlideSpec,
+  number: number,
+): void {
+  slide.background = { color: COLORS.white }
+  addText(slide, title, { ...box(0.78, 0.52, 11.75, 0.82), ...TITLE, fontSize: 35 })
+  slide.addShape('line', { ...box(0.8, 1.46, 11.74, 0), line: { color: COLORS.rule, width: 1 } })
+  addText(slide, subtitle, {
+    ...box(0.82, 1.67, 11.2, 0.45),
+    fontSize: 18,
+    bold: true,
+    color: COLORS.accent,
+    valign: 'middle',
+  })
+
+  const top = subtitle ? 2.28 : 1.82
+  addBullets(slide, bullets, body ? top + addBody(slide, body, top) + 0.26 : top)
+
+  addAccentBar(slide, box(0.8, 7.02, 0.34, 0.04))
+  addText(slide, String(number), {
+    ...box(11.95, 6.87, 0.55, 0.24),
+    fontSize: 10,
+    color: COLORS.muted,
+    align: 'right',
+    fit: 'none',
+  })
+}
+
+/** Answers the height that it took. */
+function addBody(slide: Slide, body: string, top: number): number {
+  const fontSize = body.length > 900 ? 16 : body.length > 500 ? 18 : 20
+  const height = Math.min(2.6, Math.max(0.55, textHeight(body, fontSize, 1.28) + 0.14))
+  addText(slide, body, {
+    ...box(0.82, top, 11, height),
+    fontSize,
+    lineSpacingMultiple: 1.08,
+    paraSpaceAfter: 8,
+  })
+  return height
+}
+
+function addBullets(slide: Slide, bullets: readonly string[], top: number): void {
+  const fontSize = bullets.join('').length > 850 ? 16 : 19
+  let y = top
+  for (const bullet of bullets) {
+    const height = Math.max(0.42, textHeight(bullet, fontSize, 1.22) + 0.1)
+    addText(slide, bullet, {
+      ...box(0.95, y, 10.8, height),
+      fontSize,
+      bullet: { indent: 20 },
+      valign: 'middle',
+      lineSpacingMultiple: 1.06,
+    })
+    y += height + 0.08
+  }
+}
+
+function textHeight(text: string, fontSize: number, lineHeight: number): number {
+  const lines = wrappedLines(text, Math.max(55, Math.floor(1820 / fontSize)))
+  return (lines * fontSize * lineHeight) / POINTS_PER_INCH
+}
+
+/** No text, no box. */
+function addText(slide: Slide, text: string | undefined, look: TextLook): void {
+  if (!text) return
+  // The library makes no paragraphs of a text that ends in a line feed.
+  slide.addText(text.trimEnd(), {
+    fontFace: BODY_FACE,
+    color: COLORS.ink,
+    valign: 'top',
+    margin: 0,
+    fit: 'shrink',
+    ...look,
+  })
+}
+
+function addAccentBar(slide: Slide, place: ReturnType<typeof box>): void {
+  slide.addShape('rect', {
+    ...place,
+    fill: { color: COLORS.accent },
+    line: { color: COLORS.accent, transparency: 100 },
+  })
+}
+
+const box = (x: number, y: number, w: number, h: number) => ({ x, y, w, h })

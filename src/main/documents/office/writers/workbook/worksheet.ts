@@ -1,0 +1,63 @@
+import { normalizeFormula, QUOTED } from '../../spec/formulas.ts'
+import type { SheetSpec, SpreadsheetCell } from '../../spec/office-spec.ts'
+import { escapeXml } from '../xml-text.ts'
+import { type Column, columnLetters, layOutColumns } from './columns.ts'
+import { dateSerial } from './date-serial.ts'
+import type { SharedStrings } from './shared-strings.ts'
+import { HEADER_XF } from './styles.ts'
+import { element, SPREADSHEET_NAMESPACE, xmlPart } from './xml-part.ts'
+
+const FROZEN_HEADER = '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>'
+
+export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: SharedStrings): string {
+  const columns = layOutColumns(sheet)
+  const rows = [
+    { kind: 'header' as const, cells: sheet.columns.map(({ header }) => header) },
+    ...sheet.rows.map(cells => ({ kind: 'body' as const, cells })),
+    ...(sheet.totals ? [{ kind: 'totals' as const, cells: sheet.totals }] : []),
+  ].map(({ kind, cells }, index) => {
+    const number = index + 1
+    const cellXml = (column: Column, at: number) => {
+      const style = kind === 'header' ? HEADER_XF : column.styles[kind]
+      const readsDates = kind !== 'header' && column.type === 'date'
+      return `<c r="${column.letters}${number}" s="${style}"${restOfCell(cells[at] ?? null, readsDates, strings)}`
+    }
+    return element('row', { r: number }, columns.map(cellXml))
+  })
+  const view = element(
+    'sheetView',
+    { workbookViewId: 0, tabSelected: isFirst ? 1 : undefined },
+    FROZEN_HEADER,
+  )
+  return xmlPart('worksheet', { xmlns: SPREADSHEET_NAMESPACE }, [
+    element('dimension', { ref: `A1:${columnLetters(columns.length - 1)}${rows.length}` }),
+    element('sheetViews', {}, view),
+    element('sheetFormatPr', { defaultRowHeight: 15.5 }),
+    element(
+      'cols',
+      {},
+      columns.map(({ width }, at) => element('col', { min: at + 1, max: at + 1, width, customWidth: 1 })),
+    ),
+    element('sheetData', {}, rows),
+  ])
+}
+
+/** What follows the reference and the style in a cell's start tag, up to the cell's end. */
+function restOfCell(cell: SpreadsheetCell, readsDates: boolean, strings: SharedStrings): string {
+  if (cell === null) return '/>'
+  if (typeof cell === 'boolean') return ` t="b"><v>${Number(cell)}</v></c>`
+  if (typeof cell === 'number') return `><v>${cell}</v></c>`
+  // Without a value: the program that opens the workbook computes it.
+  if (typeof cell !== 'string') return `><f>${escapeXml(storedFormula(cell.formula))}</f></c>`
+  const serial = readsDates ? dateSerial(cell) : undefined
+  return serial === undefined ? ` t="s"><v>${strings.intern(cell)}</v></c>` : `><v>${serial}</v></c>`
+}
+
+/** A function that is younger than the file format is computed only when it is stored with the prefix "_xlfn.". */
+function storedFormula(formula: string): string {
+  const isQuoted = (index: number) => index % 2 === 1
+  return normalizeFormula(formula)
+    .split(QUOTED)
+    .map((piece, index) => (isQuoted(index) ? piece : piece.replace(/\bCONCAT *\(/gi, '_xlfn.CONCAT(')))
+    .join('')
+}

@@ -137,3 +137,27 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   await answerFileDialog(orvo, copy)
   await expect.poll(() => readFileSync(copy, 'utf8')).toBe('{"rye":8}')
 })
+
+test('the slides of a deck are turned one by one, although several fit into the panel', async () => {
+  const slides = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'].map(title => ({ layout: 'title', title }))
+  orvo.service.model(
+    [call('create_presentation', { file_name: 'deck.pptx', title: 'Deck', slides })],
+    [say('Done.')],
+  )
+  await write(page, 'Make a deck')
+  const preview = panel().getByRole('region', { name: 'deck.pptx preview' })
+  await preview.waitFor({ timeout: 90_000 })
+  const at = (slide: number) => panel().getByText(`Slide ${slide} of 6`).waitFor()
+  await at(1)
+  for (const [key, slide] of [
+    ['ArrowRight', 2],
+    ['PageDown', 3],
+    ['ArrowLeft', 2],
+    ['ControlOrMeta+ArrowDown', 6],
+  ] as const) {
+    await preview.press(key)
+    await at(slide)
+  }
+  await button(page, 'Go to slide 4').click()
+  await at(4)
+})

@@ -6,8 +6,8 @@ import { commandRequest } from '../src/main/agent/approvals/command-request.fixt
 import { CLIENT_CAPABILITIES } from '../src/main/agent/client-capabilities.ts'
 import { DesktopNotifier } from '../src/main/agent/desktop-notifier.ts'
 import { APP_MIGRATIONS, closeDb, openDb, runMigrations } from '../src/main/db/index.ts'
-import { createServicesStub } from '../src/main/ipc/defaults/default-services.ts'
 import { installIpc } from '../src/main/ipc/install-ipc.ts'
+import { createCollaboratorsStub } from '../src/main/ipc/stubs/collaborators.fixture.ts'
 import { Approvals } from '../src/main/runtime/approvals/approvals.ts'
 import { hostHandlers } from '../src/main/runtime/daemon/host-handlers.ts'
 import { TaskEvents } from '../src/main/runtime/events/task-events.ts'
@@ -49,8 +49,9 @@ new AgentdClient({
 const page = platform.profiles.app.newPage()
 let sent = () => {}
 page.send = () => sent()
-const services = { ...createServicesStub(), approvals: approvals.service }
-const detach = installIpc(platform, () => ({ ok: true, frameUrl: 'app://app/' }), { services })
+const stubs = createCollaboratorsStub()
+const services = { ...stubs.services, approvals: approvals.service }
+const detach = installIpc(platform, () => ({ ok: true, frameUrl: 'app://app/' }), { ...stubs, services })
 const subscription = { kind: 'op', id: 1, type: 'subscription', path: 'approvals.pending' }
 platform.messages.receive(PROCEDURE_CHANNEL, { page, frame: { url: 'app://app/', top: true } }, subscription)
 await new Promise(resolve => setTimeout(resolve, 100))

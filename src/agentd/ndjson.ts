@@ -74,6 +74,7 @@ export class NdjsonDecoder {
   }
 }
 
+/** @internal Exported for tests. */
 export function decodeLine(text: string, rawBytes: number): DecodeResult {
   let frame: unknown
   try {

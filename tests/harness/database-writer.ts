@@ -7,11 +7,11 @@ import {
   closeDb,
   ENTITY_MIGRATIONS,
   type EntityStores,
-  insertRow,
   openDb,
   runMigrations,
   upsertAgent,
 } from '../../src/main/db/index.ts'
+import { insertRow } from '../../src/main/db/sqlite/write-row.ts'
 
 /**
  * Makes databases, fills them, brings them up to date and fills them further, until it is killed. It names

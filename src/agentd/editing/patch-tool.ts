@@ -86,7 +86,10 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
   }
 }
 
-/** The wait for an approval can be long, so nothing of what was seen before it is relied on. */
+/**
+ * The wait for an approval can be long, so nothing of what was seen before it is relied on.
+ * @internal Exported for tests.
+ */
 export async function applyPatch(
   patch: string,
   approvedPaths: readonly string[],

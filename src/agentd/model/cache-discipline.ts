@@ -2,6 +2,7 @@
  * The provider keeps what it has read of a request and reads only from the first changed byte on. So the front of
  * every request of a thread repeats byte for byte: tools in one order, keys in one order, nothing of the moment in
  * a system text.
+ * @internal Exported for tests.
  */
 export class CacheDisciplineError extends Error {
   override name = 'CacheDisciplineError'

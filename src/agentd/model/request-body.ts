@@ -72,6 +72,7 @@ export function buildWorkerBody({ model, maxTokens, effort, system, messages }: 
   } satisfies ProviderRequest
 }
 
+/** @internal Exported for tests. */
 export function buildOutputConfig(effort: EffortLevel, taskBudget?: number) {
   if (taskBudget === undefined) return { effort }
   return { effort, task_budget: { total: Math.max(MIN_TASK_BUDGET, Math.floor(taskBudget)) } }

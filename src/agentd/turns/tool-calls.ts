@@ -49,7 +49,10 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
   }
 }
 
-/** Makes what the model reads of each result, until a turn's results have used up their bytes. */
+/**
+ * Makes what the model reads of each result, until a turn's results have used up their bytes.
+ * @internal Exported for tests.
+ */
 export function boundedResults(): (use: ToolUse, result: ToolResult) => ProviderBlock {
   let given = 0
   return ({ id }, { success, text, providerContent: files = [] }) => {

@@ -20,7 +20,7 @@ export type EntityKind = (typeof ENTITY_KINDS)[number]
 export const AVATAR_KINDS = ['native', 'upload', 'generated'] as const
 export type AvatarKind = (typeof AVATAR_KINDS)[number]
 
-export const MAX_INSTRUCTIONS_BYTES = 50 * 1024
+const MAX_INSTRUCTIONS_BYTES = 50 * 1024
 
 /** The entities live in a file of their own; the app database mirrors what its references need. */
 export interface EntityStores {
@@ -77,9 +77,8 @@ export interface PersonInput {
   avatarKind?: AvatarKind | null
 }
 
-export const personEntityId = (organizationId: string, userId: string): string =>
-  `org:${organizationId}:${userId}`
-export const newAgentEntityId = (): string => uuidv7()
+const personEntityId = (organizationId: string, userId: string): string => `org:${organizationId}:${userId}`
+const newAgentEntityId = (): string => uuidv7()
 
 /** Stores an agent whole: what the input leaves out is cleared, and a deleted agent comes back. */
 export function upsertAgent(stores: EntityStores, input: AgentInput, at = now()): EntityRecord {
@@ -150,6 +149,7 @@ function writeEntity({ app, entities }: EntityStores, at: number, values: Entity
   return entity
 }
 
+/** @internal Exported for tests. */
 export function getEntity(entities: DbHandle, id: string): EntityRecord | undefined {
   const row = entities.prepare('SELECT * FROM entities WHERE id = ?').get(id)
   return row && toEntity(row)
@@ -163,7 +163,10 @@ export interface EntityRef {
   syncedAt: number
 }
 
-/** Writes an entity's mirror row, at which the app database's references point. */
+/**
+ * Writes an entity's mirror row, at which the app database's references point.
+ * @internal Exported for tests.
+ */
 export function writeRef(app: DbHandle, ref: EntityRef): void {
   upsertRow(
     app,

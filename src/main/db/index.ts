@@ -2,22 +2,17 @@
 
 export * from './approvals/pending-effects.ts'
 export {
-  type AuditAppend,
-  type AuditInput,
   appendAudit,
   listAnchors,
   purgeSegment,
   stampRetentionCheckpoint,
 } from './audit/audit-chain.ts'
 export type {
-  AuditActor,
   AuditAnchor,
   AuditDecision,
-  AuditEntry,
   AuditKind,
-  AuditRecord,
 } from './audit/audit-record.ts'
-export { type ChainVerification, verifyChain } from './audit/verify-audit-chain.ts'
+export { verifyChain } from './audit/verify-audit-chain.ts'
 export * from './entities.ts'
 export * from './memories.ts'
 export { APP_MIGRATIONS, ENTITY_MIGRATIONS } from './migrations/migrations.ts'
@@ -25,11 +20,9 @@ export { type MigrationResult, runMigrations } from './migrations/run-migrations
 export * from './missions.ts'
 export * from './saved-tasks/saved-task-runs.ts'
 export * from './saved-tasks/saved-tasks.ts'
-export { archiveWhere, searchConversations } from './search.ts'
+export { searchConversations } from './search.ts'
 export * from './sqlite/columns.ts'
 export * from './sqlite/handle.ts'
-export { countRows, pageLimit, whereGiven } from './sqlite/list-query.ts'
-export { insertRow, upsertRow } from './sqlite/write-row.ts'
 export * from './tasks/conversation-members.ts'
 export * from './tasks/conversation-overview.ts'
 export * from './tasks/conversations.ts'

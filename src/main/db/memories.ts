@@ -8,7 +8,7 @@ import type { DbHandle, Row } from './sqlite/handle.ts'
 import { countRows, pageLimit } from './sqlite/list-query.ts'
 import { upsertRow } from './sqlite/write-row.ts'
 
-export const MAX_MEMORIES = 500
+const MAX_MEMORIES = 500
 const MAX_FACT_LENGTH = 2000
 export const PROVENANCES: readonly MemoryProvenance[] = ['user_statement', 'agent_inference', 'external']
 
@@ -76,7 +76,10 @@ const titleOf = (summary: string): string => summary.slice(0, 120).replace(/[\ud
 
 const searchableText = ({ title, summary }: MemoryDoc): string => `${title}\n${summary}`
 
-/** The same text always gets the same default path, so that committing it again replaces it. */
+/**
+ * The same text always gets the same default path, so that committing it again replaces it.
+ * @internal Exported for tests.
+ */
 export function memoryPath(wished: string | undefined, provenance: MemoryProvenance, digest: string): string {
   const root = provenance === 'external' ? 'memories/untrusted/' : 'memories/'
   const standard = `memories/${provenance === 'external' ? 'untrusted' : 'facts'}/${digest.slice(0, 16)}.md`
@@ -106,6 +109,7 @@ export function removeMemory(db: DbHandle, path: string): boolean {
   return removed
 }
 
+/** @internal Exported for tests. */
 export const countMemories = (db: DbHandle): number => countRows(db, 'memory_docs')
 
 export const reindexMemories = (db: DbHandle): number =>

@@ -10,6 +10,7 @@ const MAX_QUERY_WORDS = 16
 /**
  * Every word must occur, and the last may be the start of a longer one. Each word is quoted, so nothing a
  * person types can act as an operator. Undefined when the text holds no word.
+ * @internal Exported for tests.
  */
 export function toMatchQuery(text: string): string | undefined {
   // Names copied from a file manager may hold their accents as characters of their own, which would split the word.

@@ -89,7 +89,7 @@ export function usageWindow(db: DbHandle, from: number, to: number): UsageWindow
   }
 }
 
-export const firstUsageAt = (db: DbHandle): number | null =>
+const firstUsageAt = (db: DbHandle): number | null =>
   optInt(db.prepare('SELECT min(at) AS at FROM usage_events').get() ?? {}, 'at')
 
 const totalsOf = (row: Row): UsageTotals => ({

@@ -1,7 +1,6 @@
 import type { Platform } from '../../platform/contract.ts'
 import { createLogger } from '../log/index.ts'
 import { invokeGuard, type ValidateSender } from '../windows/index.ts'
-import { defaultCollaborators } from './defaults/default-collaborators.ts'
 import { answerPage } from './page-requests.ts'
 import { attachProcedureAdapter } from './procedure-adapter.ts'
 import { type Collaborators, createContextFactory } from './procedure-context.ts'
@@ -9,23 +8,12 @@ import { appRouter } from './router/app-router.ts'
 
 const log = createLogger('ipc')
 
-/**
- * Lets the interface call the main process; returns the function that ends it. Whatever the runtime does not offer
- * answers by default.
- */
+/** Lets the interface call the main process; returns the function that ends it. */
 export function installIpc(
   { messages, clipboard }: Pick<Platform, 'messages' | 'clipboard'>,
   validateSender: ValidateSender,
-  offered: Partial<Collaborators> = {},
+  { auth, settings, flags, telemetry, services }: Collaborators,
 ): () => void {
-  const defaults = defaultCollaborators()
-  const {
-    auth = defaults.auth,
-    settings = defaults.settings,
-    flags = defaults.flags,
-    telemetry = defaults.telemetry,
-    services = defaults.services,
-  } = offered
   const onSenderRejected = () => telemetry.event('ipc_sender_rejected')
 
   const detachProcedures = attachProcedureAdapter({

@@ -1,19 +1,20 @@
 import { expect, test, vi } from 'vitest'
 import { fakePlatform } from '../../platform/fake.ts'
-import { createServicesStub } from './defaults/default-services.ts'
 import { installIpc } from './install-ipc.ts'
+import { createCollaboratorsStub } from './stubs/collaborators.fixture.ts'
 
 const conversationId = '0197f2a0-0000-7000-8000-000000000000'
 
 test('dropped files and copied text are taken from the interface only, and checked', async () => {
   const platform = fakePlatform()
   const page = platform.profiles.app.newPage()
-  const services = createServicesStub()
+  const stubs = createCollaboratorsStub()
+  const { services } = stubs
   const importFiles = vi.spyOn(services.artifacts, 'importDroppedFiles')
   const detach = installIpc(
     platform,
     ({ frame }) => (frame ? { ok: true, frameUrl: frame.url } : { ok: false, reason: 'no-frame' }),
-    { services },
+    stubs,
   )
   const frame = { url: 'app://app/', top: true }
   const ask = (channel: string, payload: unknown) => platform.messages.ask(channel, { page, frame }, payload)

@@ -10,8 +10,8 @@ import type { RuntimeHealth } from '../../shared/application.ts'
 import { PROCEDURE_CHANNEL, type ServerMessage } from '../../shared/procedure-messages.ts'
 import { flushLogs, initLogging } from '../log/index.ts'
 import { appAddressTest, senderTest, WindowRegistry } from '../windows/index.ts'
-import { createServicesStub } from './defaults/default-services.ts'
 import { installIpc } from './install-ipc.ts'
+import { createCollaboratorsStub } from './stubs/collaborators.fixture.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-ipc-'))
 const log = join(folder, 'main.log')
@@ -24,12 +24,13 @@ const ours = { url: 'app://app/', top: true }
 function openPage() {
   const platform = fakePlatform()
   const page = platform.profiles.app.newPage()
-  const services = createServicesStub()
+  const stubs = createCollaboratorsStub()
+  const { services } = stubs
   const telemetry = { event: vi.fn(), mintErrorId: () => 'e1' }
   const windowRegistry = new WindowRegistry()
   windowRegistry.registerView('main', { page, setBounds() {} })
   const detach = installIpc(platform, senderTest(windowRegistry, appAddressTest(true)), {
-    services,
+    ...stubs,
     telemetry,
   })
   const send = (message: object, sender: Sender = { page, frame: ours }) =>

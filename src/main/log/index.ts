@@ -1,5 +1,5 @@
 export type { LogFields } from './log-sink.ts'
-export { createLogger, flushLogs, initLogging, type Logger } from './logger.ts'
+export { createLogger, flushLogs, initLogging } from './logger.ts'
 export { MAIN_EVENTS } from './main-events.ts'
 export {
   describeBodyWithoutContents,

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { PathResolver } from '../paths/index.ts'
-import { applyRecoveryChoice, BootLedger, type RecoveryRequest, showRecoveryDialog } from './index.ts'
+import { applyRecoveryChoice, BootLedger, showRecoveryDialog } from './index.ts'
+import type { RecoveryRequest } from './recovery-request.ts'
 
 let folder: string
 let request: RecoveryRequest

@@ -91,7 +91,10 @@ const INPUT_SCHEMAS: Record<DynamicToolName, JsonSchema> = {
   ),
 }
 
-/** The tools that the main process serves, as the model is offered them. */
+/**
+ * The tools that the main process serves, as the model is offered them.
+ * @internal Exported for tests.
+ */
 export const MANAGER_DEFINITIONS: readonly ToolDefinition[] = DYNAMIC_TOOLS.map(name => ({
   name,
   description: DYNAMIC_TOOL_SPECS[name].description,

@@ -43,6 +43,7 @@ export async function resolveOperands(
   return { readPaths: await resolved(reads, 'read'), writePaths: await resolved(writes, 'write') }
 }
 
+/** @internal Exported for tests. */
 export function sortOperands(tokens: readonly string[]): { reads: string[]; writes: string[] } {
   const reads: string[] = []
   const writes: string[] = []

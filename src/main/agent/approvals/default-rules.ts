@@ -2,7 +2,7 @@ import type { DisplayToken, GrantOffer } from '../../../shared/approvals.ts'
 import type { AskableAction } from './approval-requests.ts'
 
 /** The origin of a page whose address is not known. Nothing is ever allowed on it beforehand. */
-export const UNKNOWN_ORIGIN = 'unknown origin'
+const UNKNOWN_ORIGIN = 'unknown origin'
 
 const FORCE_PUSH = new Set(['--force', '--force-with-lease', '-f'])
 /** Programs that schedule other programs to run later, unattended. */

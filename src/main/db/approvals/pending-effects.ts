@@ -13,7 +13,7 @@ import type { DbHandle, Row, SqlValue } from '../sqlite/handle.ts'
 import { fromStoredCard, HELD_KINDS, heldEffectPayloadSchema } from './held-approval.ts'
 
 /** The most held effects that are shown again at once. */
-export const HELD_EFFECT_HYDRATE_LIMIT = 200
+const HELD_EFFECT_HYDRATE_LIMIT = 200
 
 const STATES = ['held', 'consumed', 'declined', 'invalidated', 'cancelled'] as const
 export type PendingEffectState = (typeof STATES)[number]
@@ -61,6 +61,7 @@ export function holdPendingEffect(db: DbHandle, input: HeldEffectInput, at = now
   return effect
 }
 
+/** @internal Exported for tests. */
 export function getPendingEffect(db: DbHandle, id: string): PendingEffect | undefined {
   return db.all('SELECT * FROM pending_effects WHERE id = ?', id).flatMap(readable)[0]
 }

@@ -13,6 +13,7 @@ import {
   toAuditEntry,
 } from './audit-record.ts'
 
+/** @internal Exported for tests. */
 export const AUDIT_SEGMENT_SIZE = 10_000
 
 export type AuditInput = Pick<AuditEntry, 'actor' | 'kind' | 'subject'> & Partial<AuditEntry>
@@ -57,7 +58,7 @@ export function appendAudit(db: DbHandle, input: AuditInput): AuditAppend {
 }
 
 /** Where the next row goes on: after a purge of every row, at the newest anchor. */
-export function chainTip(db: DbHandle): ChainTip {
+function chainTip(db: DbHandle): ChainTip {
   const end =
     db.prepare('SELECT seq, segment, hash FROM audit_log ORDER BY seq DESC LIMIT 1').get() ??
     db
@@ -70,7 +71,7 @@ export function chainTip(db: DbHandle): ChainTip {
 }
 
 /** Anchors the end of a segment, within the caller's write group. Null for a segment without rows. */
-export function sealSegment(db: DbHandle, segment: number, at: number): AuditAnchor | null {
+function sealSegment(db: DbHandle, segment: number, at: number): AuditAnchor | null {
   // No index leads to a segment, so its first row is looked for among those just before its last.
   db.prepare(
     `INSERT INTO audit_anchors (segment, first_seq, last_seq, last_hash, sealed_at)

@@ -14,7 +14,7 @@ import { dirname, join } from 'node:path'
 import { flushFolderSync } from '../../../node/replace-file.ts'
 import type { DbHandle } from '../sqlite/handle.ts'
 
-export const BACKUP_PREFIX = 'pre-migration-'
+const BACKUP_PREFIX = 'pre-migration-'
 const BACKUP_SUFFIX = '.sqlite'
 const UNFINISHED = '.unfinished'
 

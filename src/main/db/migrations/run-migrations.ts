@@ -87,7 +87,7 @@ export function runMigrations(options: MigrationOptions): MigrationResult {
   }
 }
 
-export function assertChainWellFormed(chain: readonly Migration[]): void {
+function assertChainWellFormed(chain: readonly Migration[]): void {
   const seen = new Set<number>()
   for (const { version, name } of chain) {
     if (!Number.isInteger(version) || version < 1)
@@ -115,11 +115,12 @@ function assertUnchanged(chain: readonly Migration[], ledger: Ledger): void {
   }
 }
 
+/** @internal Exported for tests. */
 export function migrationChecksum({ version, name, sql = '' }: Migration): string {
   return hash('sha256', `${version}\n${name}\n${sql}`)
 }
 
-export function ensureLedger(db: DbHandle, table: string): void {
+function ensureLedger(db: DbHandle, table: string): void {
   db.exec(`CREATE TABLE IF NOT EXISTS "${table}" (
     version INTEGER PRIMARY KEY NOT NULL,
     name TEXT NOT NULL,
@@ -128,7 +129,10 @@ export function ensureLedger(db: DbHandle, table: string): void {
   )`)
 }
 
-/** In ascending order of versions; a file without a ledger has applied nothing. */
+/**
+ * In ascending order of versions; a file without a ledger has applied nothing.
+ * @internal Exported for tests.
+ */
 export function readLedger(db: DbHandle, table: string): Ledger {
   const exists = db.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(table)
   if (!exists) return new Map()
@@ -144,7 +148,7 @@ function ledgerEntry(row: Row, table: string): [number, { name: string; checksum
 }
 
 /** Applies one migration together with its ledger row. */
-export function applyOne(db: DbHandle, migration: Migration, ledgerTable: string, clock: () => number): void {
+function applyOne(db: DbHandle, migration: Migration, ledgerTable: string, clock: () => number): void {
   const { version, name, sql, run, useTransaction = true, foreignKeysOff = false } = migration
   const apply = () => {
     // A second process that starts at the same moment finds the work done.

@@ -75,7 +75,7 @@ export function updateSavedTask(
   return requireSavedTask(db, id)
 }
 
-export function getSavedTask(db: DbHandle, id: string): SavedTaskRecord | undefined {
+function getSavedTask(db: DbHandle, id: string): SavedTaskRecord | undefined {
   const row = db.prepare('SELECT * FROM saved_tasks WHERE id = ?').get(id)
   return row && toSavedTask(row)
 }

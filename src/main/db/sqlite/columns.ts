@@ -2,7 +2,10 @@ import * as z from 'zod'
 import { isRecord } from '../../../shared/is-record.ts'
 import type { Row } from './handle.ts'
 
-/** A stored value that breaks the schema. */
+/**
+ * A stored value that breaks the schema.
+ * @internal Exported for tests.
+ */
 export class DbRowError extends Error {
   override readonly name = 'DbRowError'
 

@@ -69,7 +69,7 @@ export function appendMessage(db: DbHandle, message: NewMessage, at = now()): Me
   })
 }
 
-export function nextSequence(db: DbHandle, conversationId: string): number {
+function nextSequence(db: DbHandle, conversationId: string): number {
   const last = db
     .prepare('SELECT max(sequence) AS sequence FROM messages WHERE conversation_id = ?')
     .get(conversationId)

@@ -61,7 +61,7 @@ function timeAtEnd(db: DbHandle, threadId: string, at: number): number {
   return Math.max(at, (optInt(newest ?? {}, 'at') ?? 0) + 1)
 }
 
-export function insertQueuedTurn(db: DbHandle, input: QueuedTurnInput, at = now()): QueuedTurn {
+function insertQueuedTurn(db: DbHandle, input: QueuedTurnInput, at = now()): QueuedTurn {
   const { id = uuidv7(at) } = input
   insertRow(db, 'queued_turns', {
     id,
@@ -79,7 +79,7 @@ export function insertQueuedTurn(db: DbHandle, input: QueuedTurnInput, at = now(
   return toQueuedTurn(row)
 }
 
-export const queuePosition = (db: DbHandle, { threadId, createdAt, id }: QueuedTurn): number =>
+const queuePosition = (db: DbHandle, { threadId, createdAt, id }: QueuedTurn): number =>
   countRows(db, 'queued_turns WHERE thread_id = ? AND (created_at, id) <= (?, ?)', threadId, createdAt, id)
 
 export const peekQueuedTurn = (db: DbHandle, threadId: string): QueuedTurn | undefined =>

@@ -74,7 +74,10 @@ export function getThread(db: DbHandle, id: string): ThreadRecord | undefined {
   return row && toThread(row)
 }
 
-/** The thread through which an entity takes part in a task. */
+/**
+ * The thread through which an entity takes part in a task.
+ * @internal Exported for tests.
+ */
 export function getThreadForMember(
   db: DbHandle,
   conversationId: string,

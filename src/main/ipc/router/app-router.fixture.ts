@@ -1,14 +1,14 @@
 import { callTRPCProcedure, getTRPCErrorFromUnknown, type TRPCError } from '@trpc/server'
-import { defaultCollaborators } from '../defaults/default-collaborators.ts'
 import { createContextFactory } from '../procedure-context.ts'
+import { createCollaboratorsStub } from '../stubs/collaborators.fixture.ts'
 import { appRouter } from './app-router.ts'
 
 const procedures = appRouter._def.procedures as unknown as Record<string, { _def: { type: string } }>
 export const catalogue = Object.entries(procedures).map(([path, { _def }]) => ({ path, type: _def.type }))
 
-/** The router over the default services, which a test replaces where it wants to. */
+/** The router over stubbed services, which a test replaces where it wants to. */
 export function openRouter(senderFrameUrl = 'app://app/') {
-  const collaborators = defaultCollaborators()
+  const collaborators = createCollaboratorsStub()
   const events: unknown[][] = []
   const telemetry = { ...collaborators.telemetry, event: (...event: unknown[]) => void events.push(event) }
   const createContext = createContextFactory({ ...collaborators, telemetry })

@@ -178,7 +178,10 @@ const macPrograms = [
 ]
 const pathPrograms = ['chromium', 'chromium-browser', 'google-chrome']
 
-/** The program to start, or null. `ORVO_BROWSER` wins: when it names nothing executable, nothing else is tried. */
+/**
+ * The program to start, or null. `ORVO_BROWSER` wins: when it names nothing executable, nothing else is tried.
+ * @internal Exported for tests.
+ */
 export function findEngine(env: Environment): string | null {
   const override = env.ORVO_BROWSER
   if (override) return isAbsolute(override) && isExecutable(override) ? override : null

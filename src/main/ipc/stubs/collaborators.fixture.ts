@@ -3,12 +3,12 @@ import { uuidv7 } from '../../../shared/identifiers.ts'
 import type { IpcSettings } from '../../../shared/settings.ts'
 import { applyChange, type SettingsAdapter } from '../../settings/index.ts'
 import type { Collaborators } from '../procedure-context.ts'
-import { ABSENT_KEY, createServicesStub } from './default-services.ts'
+import { ABSENT_KEY, createServicesStub } from './services.fixture.ts'
 
 const NO_FLAGS = { passwords: false, evals: false, fixtures: false }
 
-/** Stands in for whatever the runtime does not offer, so that every procedure has an answer. */
-export function defaultCollaborators(): Collaborators {
+/** Takes the runtime's place in tests of the procedures and their transport. */
+export function createCollaboratorsStub(): Collaborators {
   return {
     auth: {
       accountSession: () => null,

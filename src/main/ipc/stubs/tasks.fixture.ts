@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/services.ts'
 import type { ConversationSummary, ThreadDetail } from '../../../shared/tasks.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
-import { failing, silent, UNAVAILABLE } from './unavailable.ts'
+import { failing, silent, UNAVAILABLE } from './unavailable.fixture.ts'
 
 export const conversations: ConversationsService = {
   list: async () => ({ items: [], nextCursor: null }),

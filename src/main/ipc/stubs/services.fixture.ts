@@ -5,8 +5,8 @@ import { DEFAULT_APPEARANCE } from '../../../shared/default-settings.ts'
 import { PURGE_CLASSES } from '../../../shared/files.ts'
 import type { AppearanceService, Services } from '../../../shared/services.ts'
 import type { Appearance } from '../../../shared/settings.ts'
-import { conversations, savedTasks, threads } from './default-tasks.ts'
-import { failing, silent, UNAVAILABLE, unavailable } from './unavailable.ts'
+import { conversations, savedTasks, threads } from './tasks.fixture.ts'
+import { failing, silent, UNAVAILABLE, unavailable } from './unavailable.fixture.ts'
 
 const HEALTHY: RuntimeHealth = { state: 'healthy', message: null }
 export const ABSENT_KEY: SecretStatus = { state: 'absent', envelopeVersion: 1, lastValidatedAt: null }
@@ -18,7 +18,7 @@ const NO_ACCOUNT: AccountStatus = {
 }
 const NO_UPDATES: UpdateState = { phase: 'idle', detail: UNAVAILABLE }
 
-/** Answers for every service that nobody has taken over yet. They keep nothing and reach nothing. */
+/** Every service with empty answers. They store nothing and call nothing. */
 export function createServicesStub(): Services {
   return {
     system: {

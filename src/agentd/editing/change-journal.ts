@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { replaceFile } from '../../node/replace-file.ts'
+import { serialQueue } from '../../node/serial-queue.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { errMessage } from '../../shared/err-message.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
@@ -40,7 +41,7 @@ type Summary = Pick<ChangeSetRecord, 'workspace' | 'createdAt' | 'state'> & { by
 export class ChangeJournal {
   readonly #folder: string
   /** Patches and undos of all tasks take turns, since they may touch the same files. */
-  #lastTurn: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = serialQueue()
   #summaries: Map<string, Summary> | undefined
 
   constructor(folder: string) {
@@ -132,13 +133,6 @@ export class ChangeJournal {
       if (failures.length > 0) throw failures[0]
       return finished
     })
-  }
-
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = this.#lastTurn.then(work)
-    // A failure is told to whoever asked for the work; the next in line only waits for its end.
-    this.#lastTurn = turn.catch(() => {})
-    return turn
   }
 
   async #apply(record: ChangeSetRecord, root: string): Promise<void> {

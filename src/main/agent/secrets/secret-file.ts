@@ -2,13 +2,14 @@ import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type * as z from 'zod'
 import { replaceFile } from '../../../node/replace-file.ts'
+import { serialQueue } from '../../../node/serial-queue.ts'
 
 /** One record in a file that only its owner may read. It is read once; from then on only our own changes count. */
 export class SecretFile<Stored> {
   readonly #path: string
   readonly #schema: z.ZodType<Stored>
   #stored: Promise<Stored | null> | undefined
-  #lastChange: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = serialQueue()
 
   constructor(path: string, schema: z.ZodType<Stored>) {
     this.#path = path
@@ -45,12 +46,6 @@ export class SecretFile<Stored> {
       this.#stored = Promise.resolve(null)
       await rm(this.#path, { force: true })
     })
-  }
-
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.#lastChange.then(work)
-    this.#lastChange = done.catch(() => {}) // Whoever asked for the change hears of its failure.
-    return done
   }
 
   #recordIn(text: string): Stored | null {

@@ -1,3 +1,4 @@
+import { serialQueue } from '../../../node/serial-queue.ts'
 import type { ArtifactPreview, PagePreview } from '../../../shared/files.ts'
 import type { ArtifactRef } from '../../../shared/message-parts.ts'
 import { ArtifactFiles } from './artifact-files.ts'
@@ -24,7 +25,8 @@ import { removeRevealsExcept, writeRevealCopy } from './reveal-copies.ts'
 export class ArtifactStore {
   readonly #files: ArtifactFiles
   readonly #revealRoot: string
-  #lastChange: Promise<unknown> = Promise.resolve()
+  /** Changes run one at a time: a collection would delete a blob whose record is still to be written. */
+  readonly #queued = serialQueue()
 
   constructor(root: string, revealRoot: string) {
     this.#files = new ArtifactFiles(root)
@@ -136,14 +138,6 @@ export class ArtifactStore {
       signal?.throwIfAborted()
       return record.ref
     })
-  }
-
-  /** Changes run one at a time: a collection would delete a blob whose record is still to be written. */
-  #queued<T>(change: () => Promise<T>): Promise<T> {
-    const result = this.#lastChange.then(change)
-    // Its caller hears of the failure; the next change only waits for the end.
-    this.#lastChange = result.catch(() => {})
-    return result
   }
 
   async #recordOfReference(

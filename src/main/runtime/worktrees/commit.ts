@@ -1,7 +1,7 @@
 import { BRAND } from '../../../shared/brand.ts'
 import { headOf } from './git/repository.ts'
 import { type Git, type GitSetting, gitLines, gitValue } from './git/run-git.ts'
-import { statusOf, unfinishedOperations } from './git/working-state.ts'
+import { operationState, statusOf } from './git/working-state.ts'
 
 const MAX_MESSAGE_LENGTH = 20_000
 /** How git lists a nested repository that was just staged. */
@@ -15,7 +15,7 @@ export async function commitEverything(git: Git, given: string): Promise<Worktre
   const message = given.trim()
   if (message === '' || message.length > MAX_MESSAGE_LENGTH || message.includes('\0'))
     throw new Error(`Commit message must contain between 1 and ${MAX_MESSAGE_LENGTH} characters.`)
-  const operations = await unfinishedOperations(git)
+  const operations = await operationState(git)
   if (operations.length > 0) {
     throw new Error(
       `The worktree has an unfinished Git ${operations.join(' and ')}. Resolve or abort it before committing.`,

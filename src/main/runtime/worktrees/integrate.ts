@@ -1,8 +1,8 @@
 import { errMessage } from '../../../shared/err-message.ts'
 import { fallbackIdentity } from './commit.ts'
 import { headOf } from './git/repository.ts'
-import { conciseGitFailure, type Git, gitLines } from './git/run-git.ts'
-import { statusOf, unfinishedOperations } from './git/working-state.ts'
+import { type Git, gitLines } from './git/run-git.ts'
+import { operationState, statusOf } from './git/working-state.ts'
 import { listCommits } from './inspect.ts'
 
 /** A conflict is an answer, not a failure: the child keeps its work, and the integration branch is as it was. */
@@ -22,6 +22,12 @@ interface Child {
   baseCommit: string
 }
 
+interface CherryPick {
+  /** The integration branch's head before the pick. */
+  onto: string
+  sourceCommits: string[]
+}
+
 const ANY_ENDING = { accept: [0, 1, 128] }
 
 /** Cherry-picks those commits of a child whose changes the integration branch lacks. */
@@ -36,7 +42,7 @@ export async function integrateChild(git: Git, child: Child): Promise<Integratio
     // The strategy is named because the repository's settings could name a program as one, and no override beats that.
     await git(['cherry-pick', '--no-edit', '--strategy=ort', '--', ...sourceCommits], { settings })
   } catch (error) {
-    return undoPick(git, sourceCommits, errMessage(error))
+    return undoPick(git, { onto: before, sourceCommits }, errMessage(error))
   }
   const head = await headOf(git)
   const range = `${before}..${head}`
@@ -49,7 +55,7 @@ async function assertReady(integration: Git, child: Git): Promise<void> {
     throw new Error('The integration worktree has changes; integration was refused.')
   if ((await statusOf(child)).length > 0)
     throw new Error('The child worktree has uncommitted changes; commit them before integration.')
-  const operations = await unfinishedOperations(integration)
+  const operations = await operationState(integration)
   if (operations.length > 0)
     throw new Error(
       `The integration worktree already has an in-progress Git operation (${operations.join(', ')}).`,
@@ -71,23 +77,53 @@ async function pendingCommits({ git, baseCommit }: Child, integrationHead: strin
 }
 
 /** Nothing was in progress before the pick, so a pick that is in progress now is ours to abort. */
-async function undoPick(git: Git, sourceCommits: string[], failure: string): Promise<IntegrationResult> {
-  const operations = await unfinishedOperations(git)
+async function undoPick(git: Git, pick: CherryPick, failure: string): Promise<IntegrationResult> {
+  const operations = await operationState(git)
   const unmerged = await git(['diff', '--name-only', '--diff-filter=U', '-z', '--'], ANY_ENDING)
+  const conflictedFiles = unmerged.stdout.split('\0').filter(Boolean)
   const conflict = (aborted: boolean, outcome: string): IntegrationResult => ({
     kind: 'conflict',
-    sourceCommits,
-    conflictedFiles: unmerged.stdout.split('\0').filter(Boolean),
+    sourceCommits: pick.sourceCommits,
+    conflictedFiles,
     aborted,
     message: `${failure} ${outcome}`,
   })
-  if (!operations.includes('cherry-pick') && !operations.includes('sequencer'))
+  const isHalfWritten = conflictedFiles.length === 0 && (await leftFilesBehind(git, pick))
+  if (!isHalfWritten && !operations.includes('cherry-pick') && !operations.includes('sequencer'))
     return conflict(
       false,
       'No pre-existing Git operation was changed; the child worktree and commits were retained.',
     )
-  const abort = await git(['cherry-pick', '--abort'], ANY_ENDING)
-  return abort.exitCode === 0
-    ? conflict(true, 'The integration branch was restored; the child worktree and commits were retained.')
-    : conflict(false, `The manager-owned cherry-pick could not be aborted: ${conciseGitFailure(abort)}`)
+  try {
+    await (isHalfWritten ? discardFiles(git, pick) : git(['cherry-pick', '--abort']))
+  } catch (error) {
+    return conflict(false, `The manager-owned cherry-pick could not be aborted: ${errMessage(error)}`)
+  }
+  return conflict(true, 'The integration branch was restored; the child worktree and commits were retained.')
+}
+
+/**
+ * A pick that stops while it writes, as on a full disk, leaves files that git's own abort does not take back, and every
+ * later integration would be refused for them. A change to any other file is the work of a task in this worktree.
+ */
+async function leftFilesBehind(git: Git, { sourceCommits }: CherryPick): Promise<boolean> {
+  const changed = await statusOf(git)
+  const { stdout } = await git([
+    'show',
+    '--format=',
+    '--name-only',
+    '--no-renames',
+    '-z',
+    ...sourceCommits,
+    '--',
+  ])
+  const picked = new Set(stdout.split('\0'))
+  return changed.length > 0 && changed.every(({ path }) => picked.has(path))
+}
+
+/** The new files go first: that frees the space which the reset needs. */
+async function discardFiles(git: Git, { onto }: CherryPick): Promise<void> {
+  await git(['clean', '--force', '-d', '--quiet'])
+  await git(['reset', '--hard', '--quiet', onto])
+  await git(['cherry-pick', '--quit'])
 }

@@ -41,13 +41,15 @@ export async function readReceipts(root: string): Promise<WorktreeReceipt[]> {
   const receipts: WorktreeReceipt[] = []
   for (const name of names) {
     try {
-      receipts.push(receiptSchema.parse(JSON.parse(await readFile(join(folder, name), 'utf8'))))
+      receipts.push(parseReceipt(await readFile(join(folder, name), 'utf8')))
     } catch {
       // One damaged or just deleted file must not hide the other worktrees.
     }
   }
   return receipts
 }
+
+const parseReceipt = (json: string): WorktreeReceipt => receiptSchema.parse(JSON.parse(json))
 
 const receiptFile = (root: string, { commonGitDir, branch }: WorktreeReceipt): string =>
   join(root, 'receipts', `${hash('sha256', `${commonGitDir}\0${branch}`)}.json`)

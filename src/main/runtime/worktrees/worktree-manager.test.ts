@@ -99,6 +99,36 @@ test('a conflict in the second of two commits takes the first back too', async (
   expect(await manager.inspect(integration)).toEqual(before)
 })
 
+test('a pick that fails while it writes files, as on a full disk, leaves nothing behind and can be repeated', async () => {
+  const { scratch, manager, integration, fork, change } = await setUp()
+  const child = await fork('child')
+  writeFileSync(join(child.path, '.gitattributes'), 'z.txt filter=failing')
+  writeFileSync(join(child.path, 'z.txt'), 'last\n')
+  await change(child, 'one', 'ONE')
+  const before = await manager.inspect(integration)
+  const settings = join(scratch, 'gitconfig')
+  const working = readFileSync(settings)
+  appendFileSync(settings, '[filter "failing"]\nclean = cat\nsmudge = false\nrequired\n')
+  expect(await manager.integrate(integration, child)).toMatchObject({
+    conflictedFiles: [],
+    message: expect.stringContaining('The integration branch was restored'),
+  })
+  expect(await manager.inspect(integration)).toEqual(before)
+  writeFileSync(settings, working)
+  expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
+})
+
+test('two children that are integrated in the same moment both land', async () => {
+  const { manager, integration, fork, change } = await setUp()
+  const [first, second] = [await fork('first'), await fork('second')]
+  await change(first, 'one', 'ONE')
+  await change(second, 'five', 'FIVE')
+  const landed = { kind: 'integrated', integrationCommits: [expect.any(String)] }
+  const results = await Promise.all([first, second].map(child => manager.integrate(integration, child)))
+  expect(results).toMatchObject([landed, landed])
+  expect(textIn(integration.path)).toBe('ONE\ntwo\nthree\nfour\nFIVE\n')
+})
+
 test('a nested repository is not committed, and changes can be discarded', async () => {
   const { manager, fork } = await setUp()
   const child = await fork('child')

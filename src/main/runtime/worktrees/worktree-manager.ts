@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
+import { serialQueue } from '../../../node/serial-queue.ts'
 import { commitEverything, type WorktreeCommitResult } from './commit.ts'
 import { guardedGit } from './git/guarded-git.ts'
 import { branchTip, headOf, type Repository, resolveCommit } from './git/repository.ts'
 import { type Git, gitIn } from './git/run-git.ts'
-import { type GitStatusEntry, statusOf, unfinishedOperations } from './git/working-state.ts'
+import { type GitStatusEntry, operationState, statusOf } from './git/working-state.ts'
 import { inspectWorktree, type WorktreeInspection } from './inspect.ts'
 import { type IntegrationResult, integrateChild } from './integrate.ts'
 import { childPlace, integrationPlaces, isBelow, removeEmptyParents } from './layout.ts'
@@ -21,6 +22,8 @@ import { verifyReceipt } from './verify-receipt.ts'
  */
 export class WorktreeManager {
   readonly #configuredRoot: string
+  /** Of two picks at once, the one that fails would abort the other. */
+  readonly #oneIntegrationAtATime = serialQueue()
   #realRoot: string | undefined
 
   constructor(root: string) {
@@ -93,7 +96,9 @@ export class WorktreeManager {
     ])
     if (child.taskId !== integration.taskId || child.commonGitDir !== integration.commonGitDir)
       throw new Error('Only a child of this integration worktree can be integrated.')
-    return integrateChild(git, { git: childGit, baseCommit: child.baseCommit })
+    return this.#oneIntegrationAtATime(() =>
+      integrateChild(git, { git: childGit, baseCommit: child.baseCommit }),
+    )
   }
 
   /** Removes a worktree. Its branch and commits stay in the repository. */
@@ -101,7 +106,7 @@ export class WorktreeManager {
     const git = await this.#open(receipt)
     if (!discardChanges && (await statusOf(git)).length > 0)
       throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
-    if (!discardChanges && (await unfinishedOperations(git)).length > 0)
+    if (!discardChanges && (await operationState(git)).length > 0)
       throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
     await git(['worktree', 'remove', ...(discardChanges ? ['--force'] : []), '--', receipt.path])
     await deleteReceipt(this.#root, receipt)

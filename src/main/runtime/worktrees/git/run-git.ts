@@ -30,7 +30,7 @@ const GIT_ENVIRONMENT = {
   GIT_ALLOW_PROTOCOL: '',
 }
 
-export interface GitResult {
+interface GitResult {
   exitCode: number
   stdout: string
   stderr: string
@@ -85,7 +85,7 @@ export const gitValue = async (git: Git, args: string[], options?: GitOptions): 
 export const gitLines = async (git: Git, args: string[]): Promise<string[]> =>
   (await git(args)).stdout.split('\n').filter(Boolean)
 
-export function conciseGitFailure({ exitCode, stdout, stderr }: GitResult): string {
+function conciseGitFailure({ exitCode, stdout, stderr }: GitResult): string {
   const text = stderr.trim() || stdout.trim() || `Git exited with code ${exitCode}`
   return text.length > MAX_FAILURE_LENGTH ? `${text.slice(0, MAX_FAILURE_LENGTH)}…` : text
 }

@@ -13,7 +13,11 @@ export interface GitStatusEntry {
 /** Empty for a clean tree. */
 export async function statusOf(git: Git): Promise<GitStatusEntry[]> {
   const { stdout } = await git(['status', '--porcelain=v1', '-z', '--untracked-files=all'])
-  const fields = stdout.split('\0').filter(Boolean).values()
+  return parseStatus(stdout)
+}
+
+function parseStatus(porcelain: string): GitStatusEntry[] {
+  const fields = porcelain.split('\0').filter(Boolean).values()
   const entries: GitStatusEntry[] = []
   for (const field of fields) {
     const [index = ' ', worktree = ' '] = field
@@ -33,7 +37,8 @@ const OPERATION_MARKERS = {
   sequencer: 'sequencer',
 }
 
-export async function unfinishedOperations(git: Git): Promise<string[]> {
+/** The names of the operations that git has begun and not finished. */
+export async function operationState(git: Git): Promise<string[]> {
   const gitDir = await gitValue(git, ['rev-parse', '--absolute-git-dir'])
   const found = Object.entries(OPERATION_MARKERS).filter(([marker]) =>
     statSync(`${gitDir}/${marker}`, { throwIfNoEntry: false }),

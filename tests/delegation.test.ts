@@ -141,3 +141,20 @@ test('isolated tasks: three at most, a conflict keeps the work, and no worktree 
   expect(existsSync(third.worktree.path)).toBe(false)
   expect(await tasks()).toHaveLength(4)
 })
+
+test('tasks that ask for isolated children in the same moment get three between them', async () => {
+  const { orvo, tasks } = await startWithLeader()
+  const workspace_path = makeRepository(orvo.workspace, { 'a.txt': '' })
+  const leaders = await Promise.all(Array.from({ length: 4 }, () => orvo.createTask()))
+  const asking = leaders.map(pause)
+  const input = { title: 'Child', instruction: 'Help', workspace_path, isolate_worktree: true }
+  orvo.service.model(
+    ...asking.map(({ here }) => [here, call('create_task', input)]),
+    ...Array(8).fill([say('Done.')]),
+  )
+  await Promise.all(leaders.map(leader => leader.send('Go')))
+  await Promise.all(asking.map(({ reached }) => reached))
+  for (const { release } of asking) release()
+  await Promise.all(leaders.map(leader => leader.idle()))
+  expect((await tasks()).filter(({ title }) => title === 'Child')).toHaveLength(3)
+})

@@ -14,22 +14,25 @@ const MAX_ISOLATED_TASKS = 3
 export class IsolatedTasks {
   readonly worktrees: WorktreeManager
   readonly #sources: ExecutionSources
+  readonly #reserved = new Set<string>()
 
   constructor(sources: ExecutionSources, managedRoot: string) {
     this.#sources = sources
     this.worktrees = new WorktreeManager(managedRoot)
   }
 
-  /** The limit is on all tasks together, whichever created them. Integrated ones are archived and so do not count. */
-  assertRoomForAnother(): void {
-    const active = listConversations(this.#sources.db, { limit: 500 }).filter(({ id }) =>
-      this.#worktreeOf(id),
-    )
-    if (active.length >= MAX_ISOLATED_TASKS) {
+  /**
+   * Counts a task that is still to be made against the limit, until the answered function is called. Making it takes
+   * long enough for other tasks to ask too.
+   */
+  reserve(childId: string): () => void {
+    if (this.#activeIsolatedTaskCount() >= MAX_ISOLATED_TASKS) {
       throw new Error(
         'A manager can have at most three active isolated tasks. Integrate one before starting another.',
       )
     }
+    this.#reserved.add(childId)
+    return () => void this.#reserved.delete(childId)
   }
 
   /** Makes the worktree for a new task, and before the owner's first one in a repository their integration worktree. */
@@ -49,7 +52,7 @@ export class IsolatedTasks {
   }
 
   async managedChildForTask(conversationId: string): Promise<WorktreeReceipt> {
-    const child = await this.#findManagedChild(conversationId)
+    const child = await this.#findManagedChildForTask(conversationId)
     if (!child) throw new Error('The managed worktree receipt for that task is unavailable.')
     return child
   }
@@ -68,9 +71,9 @@ export class IsolatedTasks {
     )
   }
 
-  /** Removes the worktree of a task that is about to be deleted, and answers how many worktrees that were. */
+  /** Removes the worktree of a task that is about to be deleted, and answers the number removed: 0 or 1. */
   async discardWorktree(conversationId: string): Promise<number> {
-    const child = await this.#findManagedChild(conversationId)
+    const child = await this.#findManagedChildForTask(conversationId)
     if (!child) return 0
     assertTaskIdle(this.#sources, conversationId, 'Stop it first, then delete it.')
     try {
@@ -82,7 +85,13 @@ export class IsolatedTasks {
     }
   }
 
-  async #findManagedChild(conversationId: string): Promise<WorktreeReceipt | undefined> {
+  /** Of all tasks together, whichever created them. Integrated ones are archived and so do not count. */
+  #activeIsolatedTaskCount(): number {
+    const ids = listConversations(this.#sources.db, { limit: 500 }).map(({ id }) => id)
+    return new Set([...this.#reserved, ...ids.filter(id => this.#worktreeOf(id))]).size
+  }
+
+  async #findManagedChildForTask(conversationId: string): Promise<WorktreeReceipt | undefined> {
     const folder = this.#worktreeOf(conversationId)
     if (!folder || !(await isFolder(folder))) return undefined
     // Receipts that cannot be read must not keep a task from being deleted.

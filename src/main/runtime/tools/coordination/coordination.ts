@@ -11,7 +11,7 @@ import type { ToolCall } from '../tool-call.ts'
 
 export const MAX_MESSAGE_LENGTH = 200_000
 
-/** What the tools work with by which one task leads others. They go the same ways as the person's own actions. */
+/** What the coordination tools need. They create, message and stop tasks through the services that the person uses. */
 export interface Coordination extends ExecutionSources, Omit<GrantedFoldersOptions, 'worktrees'> {
   conversations: ConversationsService
   sender: MessageSender

@@ -9,6 +9,13 @@ import { optionalRawString, optionalString, requiredString } from '../tool-argum
 import { dynamicToolResult, type ToolCall, type ToolHandler } from '../tool-call.ts'
 import { type Coordination, MAX_MESSAGE_LENGTH, sendAsTask } from './coordination.ts'
 
+interface NewChild {
+  id: string
+  title: string
+  instruction: string
+  folder: string | null
+}
+
 /** Creates a child task and starts its first turn. When a step fails, neither the task nor its worktree is left. */
 export function createTaskTool(coordination: Coordination): ToolHandler {
   const { db, conversations, sender, isolatedTasks } = coordination
@@ -23,7 +30,22 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
     const requested = optionalString(args, 'workspace_path', 4096)
     const folder = requested === undefined ? null : await granted(call, requested)
     const id = uuidv7()
-    const worktree = args.isolate_worktree === true ? await forkWorktree(call, id, folder) : undefined
+    const child = { id, title, instruction, folder }
+    if (args.isolate_worktree !== true) return start(call, child)
+    if (!folder) throw new Error('workspace_path is required for an isolated worktree task.')
+    const release = isolatedTasks.reserve(id)
+    try {
+      return await start(call, child, await forkWorktree(call, id, folder))
+    } finally {
+      release()
+    }
+  }
+
+  async function start(
+    call: ToolCall,
+    { id, title, instruction, folder }: NewChild,
+    worktree?: WorktreeReceipt,
+  ) {
     const cwd = worktree?.path ?? folder
     try {
       const task = await conversations.create({
@@ -32,7 +54,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
         title,
         cwd,
         // Never the person's default: a child reaches the web only where its parent says so.
-        webEnabled: args.web_enabled === true,
+        webEnabled: call.args.web_enabled === true,
         profile: 'standard',
         parentConversationId: call.conversationId,
       })
@@ -54,13 +76,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
     }
   }
 
-  async function forkWorktree(
-    call: ToolCall,
-    childId: string,
-    folder: string | null,
-  ): Promise<WorktreeReceipt> {
-    if (!folder) throw new Error('workspace_path is required for an isolated worktree task.')
-    isolatedTasks.assertRoomForAnother()
+  async function forkWorktree(call: ToolCall, childId: string, folder: string): Promise<WorktreeReceipt> {
     const repository = await resolveRepository(folder)
     // A worktree holds the whole repository, not just the folder that was named.
     await granted(call, repository.repositoryRoot)

@@ -9,6 +9,11 @@ import { type Coordination, targetOf } from './coordination.ts'
 const MAX_DIFF_LENGTH = 16_000
 const MAX_STATUS_ENTRIES = 100
 
+const boundedDiff = (diff: string) => ({
+  text: ellipsize(diff, MAX_DIFF_LENGTH),
+  truncated: diff.length > MAX_DIFF_LENGTH,
+})
+
 /** Lets a task review, commit and integrate the work of an isolated task. */
 export function worktreeTools(coordination: Coordination): ToolHandlers {
   const { conversations, isolatedTasks } = coordination
@@ -19,18 +24,19 @@ export function worktreeTools(coordination: Coordination): ToolHandlers {
       const { clean, branch, head, commits, status, committedDiff, reviewedDiff } = await worktrees.inspect(
         await isolatedTasks.managedChildForTask(id),
       )
+      const [committed, uncommitted] = [boundedDiff(committedDiff), boundedDiff(reviewedDiff)]
       return dynamicToolResult(true, {
         task_id: id,
         clean,
         branch,
         head,
         status_truncated: status.length > MAX_STATUS_ENTRIES,
-        committed_diff_truncated: committedDiff.length > MAX_DIFF_LENGTH,
-        working_tree_diff_truncated: reviewedDiff.length > MAX_DIFF_LENGTH,
+        committed_diff_truncated: committed.truncated,
+        working_tree_diff_truncated: uncommitted.truncated,
         commits,
         status: status.slice(0, MAX_STATUS_ENTRIES),
-        committed_diff: ellipsize(committedDiff, MAX_DIFF_LENGTH),
-        working_tree_diff: ellipsize(reviewedDiff, MAX_DIFF_LENGTH),
+        committed_diff: committed.text,
+        working_tree_diff: uncommitted.text,
       })
     },
 

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { MissionCheckpoint } from '../src/shared/missions.ts'
 import { call, say } from './harness/model-script.ts'
 import { pause, startRuntime } from './harness/runtime.ts'
@@ -87,4 +87,32 @@ test('each run of a saved task is a new task, and its history tells how it ended
   await orvo.relaunch(() => rmSync(orvo.workspace, { recursive: true }))
   await expect(runNow()).rejects.toThrow(`The folder ${orvo.workspace} does not exist.`)
   expect(await outcomes()).toEqual(['completed', 'interrupted', 'failed'])
+})
+
+test('a run whose task is deleted while it works does not stay open', async () => {
+  const orvo = await startRuntime()
+  const { savedTasks, conversations } = orvo.services
+  const source = await orvo.createTask()
+  const working = pause()
+  orvo.service.model([working.here])
+  const { id } = await savedTasks.save({ conversationId: source.id, instruction: 'Sum up' })
+  const run = await savedTasks.runNow(id)
+  await working.reached
+  await conversations.remove(run)
+  expect(await savedTasks.runs(id)).toMatchObject([{ conversationId: null, outcome: 'interrupted' }])
+})
+
+test("a Mission's clock stops when the only child that runs is deleted", async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const child = await orvo.createTask({ parentConversationId: task.id })
+  const working = pause()
+  orvo.service.model([working.here])
+  await child.send('Help')
+  await working.reached
+  await orvo.services.conversations.remove({ conversationId: child.id })
+  const workTime = async () => (await task.summary()).mission?.activeMs
+  const before = await workTime()
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  expect(await workTime()).toBe(before)
 })

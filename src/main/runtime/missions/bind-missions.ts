@@ -13,7 +13,11 @@ export function bindMissions(loop: MissionLoop, events: TaskEvents, power: Power
   events.on('checkpointReported', ({ threadId, item }) => loop.noteCheckpoint(threadId, item.turnId, item))
   events.on('turnEnded', ({ threadId, turn }) => loop.noteTurnEnded(threadId, turn.id, turnEnding(turn)))
   events.on('queuedTurnRefused', ({ queued, reason }) => loop.noteQueuedTurnRefused(queued, reason))
-  events.on('taskStopped', ({ conversationId }) => loop.noteStopped(conversationId))
+  events.on('taskStopped', ({ conversationId, threadId }) => {
+    // A deleted child task never reports that it is idle, and would keep its Mission's clock going for good.
+    loop.noteThreadRunning(threadId, false)
+    loop.noteStopped(conversationId)
+  })
   power.on('suspend', ({ at }) => loop.noteSystemSuspended(true, at))
   power.on('resume', ({ at }) => loop.noteSystemSuspended(false, at))
 }

@@ -22,13 +22,15 @@ export function synthesizeCheckpoint(
 }
 
 /** The message that starts the next segment. Its origin keeps it from being shown as the person's. */
-export function continuationParts(checkpoint: MissionCheckpoint): MessagePart[] {
+export const continuationParts = (checkpoint: MissionCheckpoint): MessagePart[] => [
+  { v: 1, type: 'text', text: continuationText(checkpoint), origin: 'mission' },
+]
+
+function continuationText(checkpoint: MissionCheckpoint): string {
   const remaining = checkpoint.remaining.filter(entry => entry.trim() !== '')
-  const text =
-    remaining.length > 0
-      ? `Continue the Mission. Remaining: ${remaining.join('; ')}`
-      : 'Continue the Mission from where the last segment stopped.'
-  return [{ v: 1, type: 'text', text, origin: 'mission' }]
+  return remaining.length > 0
+    ? `Continue the Mission. Remaining: ${remaining.join('; ')}`
+    : 'Continue the Mission from where the last segment stopped.'
 }
 
 export const isContinuation = ([first]: readonly MessagePart[]): boolean =>

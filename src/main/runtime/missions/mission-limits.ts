@@ -20,6 +20,9 @@ const limit = (value: number | null | undefined): number | null =>
 /** Makes a stored task a Mission. Its deadline by the wall clock, which counts sleep and waits too, is fixed here. */
 export function beginMission(db: DbHandle, conversationId: string, limits: MissionLimits): void {
   const at = now()
-  const allowance = Math.max(MIN_WALL_ALLOWANCE_MS, WALL_TIME_PER_WORK_TIME * (limits.activeTimeLimitMs ?? 0))
-  createMissionRun(db, { conversationId, limits, wallDeadlineAt: at + allowance }, at)
+  const wallDeadlineAt = at + missionWallDeadlineMs(limits.activeTimeLimitMs)
+  createMissionRun(db, { conversationId, limits, wallDeadlineAt }, at)
 }
+
+const missionWallDeadlineMs = (activeTimeLimitMs: number | null): number =>
+  Math.max(MIN_WALL_ALLOWANCE_MS, WALL_TIME_PER_WORK_TIME * (activeTimeLimitMs ?? 0))

@@ -155,7 +155,7 @@ export class MissionLoop {
     const activeMs = live.clock.read(at)
     const reported = segment.checkpoint !== undefined
     const checkpoint = segment.checkpoint ?? synthesizeCheckpoint(ending, run.lastCheckpoint)
-    if (!reported) this.#showSynthesized(threadId, turnId, checkpoint)
+    if (!reported) this.#emitSynthesizedCheckpoint(threadId, turnId, checkpoint)
     live.segment = undefined
     setMissionActiveMs(this.#db, run.id, activeMs)
     recordMissionSegment(this.#db, {
@@ -185,7 +185,10 @@ export class MissionLoop {
     if (run) this.#finish(run, STOPPED)
   }
 
-  /** One that a quit left in the queue would run past the deadline, or start nothing if the daemon already has it. */
+  /**
+   * A continuation that a quit left in the queue would run even past the deadline. And if the daemon had already
+   * taken it, sending it again would start no turn, so the Mission would stand still.
+   */
   #dropQueuedContinuation({ conversationId }: MissionRun): void {
     const thread = threadForConversation(this.#db, conversationId)
     for (const { id, parts } of thread ? listQueuedTurns(this.#db, thread.id) : [])
@@ -275,7 +278,7 @@ export class MissionLoop {
   }
 
   /** The item exists only as this event; the daemon's thread does not hold it. */
-  #showSynthesized(threadId: string, turnId: string, checkpoint: MissionCheckpoint): void {
+  #emitSynthesizedCheckpoint(threadId: string, turnId: string, checkpoint: MissionCheckpoint): void {
     const createdAt = this.#now()
     this.#options.streams.emit(threadId, {
       kind: 'itemCompleted',

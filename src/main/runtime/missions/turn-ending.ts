@@ -8,9 +8,12 @@ export interface TurnEnding {
   error: string | null
 }
 
-/** A turn that stopped for an approval or at its safety boundary has done what it could, so it counts as completed. */
 export function turnEnding(turn: TurnRecord): TurnEnding {
-  const { status, endCause, error = null } = displayTurn(turn)
-  if (endCause || status === 'completed') return { outcome: 'completed', error }
-  return { outcome: status === 'interrupted' ? status : 'failed', error }
+  return { outcome: missionTurnOutcome(turn), error: displayTurn(turn).error ?? null }
+}
+
+/** A turn that stopped for an approval or at its safety boundary has done what it could, so it counts as completed. */
+function missionTurnOutcome({ status, endCause }: TurnRecord): TurnEnding['outcome'] {
+  if (endCause || status === 'completed') return 'completed'
+  return status === 'interrupted' ? status : 'failed'
 }

@@ -9,6 +9,7 @@ import {
 import type { TaskEvents } from '../events/task-events.ts'
 import { log } from '../logging.ts'
 import { type TurnEnding, turnEnding } from '../missions/turn-ending.ts'
+import type { CleanUp } from '../tasks/remove-task.ts'
 
 /** A run ends with the first turn of its task or, where that task is a Mission, with the Mission. */
 export function bindSavedRuns(db: DbHandle, events: TaskEvents): void {
@@ -17,6 +18,14 @@ export function bindSavedRuns(db: DbHandle, events: TaskEvents): void {
   )
   events.on('missionEnded', mission => closeSavedRunForMission(db, mission))
 }
+
+/** A deleted task reports no end of its turn, and once its row is gone nothing leads to its run. */
+export const closeSavedRunOfDeletedTask =
+  (db: DbHandle): CleanUp =>
+  async ({ conversationId }) => {
+    closeSavedRun(db, conversationId, 'interrupted', null)
+    return 0
+  }
 
 function closeSavedRunForTurn(db: DbHandle, conversationId: string, { outcome, error }: TurnEnding): void {
   if (missionRunForConversation(db, conversationId)) return

@@ -69,7 +69,8 @@ test.each([
   [5 * MINUTE + 1, 'skipped'],
   [2 * DAY + MINUTE, 'skipped'],
 ])('a task that is %i ms late after sleep gets one run, with the outcome %s', async (late, outcome) => {
-  const { power, savedTasks, save } = setUp()
+  const { power, scheduler, savedTasks, save } = setUp()
+  scheduler.start()
   const { id } = await save()
   vi.setSystemTime(NINE + late - 1000)
   power.raise('resume', { at: Date.now() })

@@ -39,16 +39,17 @@ export class SavedTaskScheduler {
   #timer: NodeJS.Timeout | undefined
   #running = false
   #stopped = false
+  #unsubscribe = () => {}
 
   constructor(options: SavedTaskSchedulerOptions) {
     this.#db = options.db
     this.#options = options
-    // Timers stand still while the machine sleeps: after a night, ours would be late by that night.
-    options.power.on('resume', () => this.refresh())
   }
 
   start(): void {
     this.#stopped = false
+    // Timers stand still while the machine sleeps: after a night, ours would be late by that night.
+    this.#unsubscribe = this.#options.power.on('resume', () => this.refresh())
     const count = reconcileInterruptedRuns(this.#db)
     if (count > 0) this.#options.log({ event: 'saved_task.runs_reconciled', count })
     this.refresh()
@@ -56,6 +57,7 @@ export class SavedTaskScheduler {
 
   stop(): void {
     this.#stopped = true
+    this.#unsubscribe()
     clearTimeout(this.#timer)
   }
 

@@ -5,7 +5,7 @@ import { conversationsFacade } from '../facades/conversations-facade.ts'
 import { savedTasksFacade } from '../facades/saved-tasks-facade.ts'
 import { threadsFacade } from '../facades/threads-facade.ts'
 import { logTo } from '../logging.ts'
-import { bindSavedRuns } from '../saved-tasks/bind-saved-runs.ts'
+import { bindSavedRuns, closeSavedRunOfDeletedTask } from '../saved-tasks/bind-saved-runs.ts'
 import { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
 import { MessageSender } from '../sending/message-sender.ts'
 import { probeConnectors, type Surroundings } from '../tasks/surroundings.ts'
@@ -43,7 +43,10 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     dialogs: platform.dialogs,
     defaultWorkspace: paths.workspace,
     missionOf: conversationId => missions.snapshot(conversationId),
-    beforeRemoval: [({ conversationId }) => isolatedTasks.discardWorktree(conversationId)],
+    beforeRemoval: [
+      ({ conversationId }) => isolatedTasks.discardWorktree(conversationId),
+      closeSavedRunOfDeletedTask(db),
+    ],
     afterRemoval: [browsers.clearSessions, files.release],
   })
 

@@ -3,6 +3,7 @@ import { extractOfficeText } from './extract-office-text.ts'
 import { officeFile, paragraph, wordFile } from './office-files.fixture.ts'
 
 const NOTICE = '\n\n[Truncated — the rest of the file was not read.]'
+const BOX = `<w:txbxContent>${paragraph('in')}</w:txbxContent>`
 const sheetFile = (rows: string, others: Record<string, string> = {}) =>
   officeFile({ 'xl/worksheets/sheet1.xml': `<sheetData>${rows}</sheetData>`, ...others })
 
@@ -19,9 +20,14 @@ test.each([
     '100\t200\n300',
   ],
   [
-    'words behind a text box',
-    `<w:p><w:txbxContent>${paragraph('in')}</w:txbxContent><w:t>behind</w:t></w:p>`,
-    'in\n\nbehind',
+    'a text box once, apart from the words around it',
+    `<w:p><w:t>before</w:t><mc:Choice>${BOX}</mc:Choice><mc:Fallback><w:pict>${BOX}</w:pict></mc:Fallback><w:t>behind</w:t></w:p>`,
+    'before\n\nin\n\nbehind',
+  ],
+  [
+    'what stands only in the older form',
+    `<w:p><w:pict>${BOX}</w:pict><mc:Fallback><w:t>🙂</w:t></mc:Fallback></w:p>`,
+    'in\n\n🙂',
   ],
 ])('a document: %s', (_, body, text) => {
   expect(extractOfficeText(wordFile(body), 'word')).toEqual({ kind: 'word', text, truncated: false })

@@ -1,6 +1,6 @@
 import { posix } from 'node:path'
 import { numberedParts, type OfficePackage } from './office-package.ts'
-import { attributeNamed, decodeCharacters, elementsNamed, type XmlElement } from './xml-scan.ts'
+import { attributeNamed, decodeCharacters, elementsNamed, without, type XmlElement } from './xml-scan.ts'
 
 const shapes = elementsNamed('p:sp')
 const placeholders = elementsNamed('p:ph')
@@ -49,18 +49,3 @@ const isFooterShape = ({ content }: XmlElement): boolean =>
   [...placeholders(content)].some(placeholder => /^(sldNum|dt|ftr)$/.test(typeOf(placeholder) ?? ''))
 
 const isFooterField = (field: XmlElement): boolean => /^(slidenum$|datetime)/.test(typeOf(field) ?? '')
-
-function without(
-  xml: string,
-  find: (xml: string) => Iterable<XmlElement>,
-  unwanted: (element: XmlElement) => boolean,
-): string {
-  let kept = ''
-  let from = 0
-  for (const element of find(xml)) {
-    if (!unwanted(element)) continue
-    kept += xml.slice(from, element.start)
-    from = element.end
-  }
-  return kept + xml.slice(from)
-}

@@ -1,5 +1,5 @@
 import type { OfficePackage } from './office-package.ts'
-import { decodeCharacters, elementsNamed } from './xml-scan.ts'
+import { decodeCharacters, elementsNamed, without } from './xml-scan.ts'
 
 /** Elements that stand for a character. Without them "100", a tab and "200" would read as one number. */
 const CHARACTERS: Record<string, string> = {
@@ -12,10 +12,14 @@ const CHARACTERS: Record<string, string> = {
   'w:tabs': '',
 }
 const runContents = elementsNamed('w:t', ...Object.keys(CHARACTERS))
+const legacyShapes = elementsNamed('w:pict')
 
-/** Lines end at end tags alone: a text box puts paragraphs inside a paragraph, whose own words go on behind it. */
+/** A text box puts paragraphs inside a paragraph, whose own words may stand before it and go on behind it. */
+const LINE_END = /<\/w:p>|<w:txbxContent\b/
+
 export function* wordText(parts: OfficePackage): Generator<string> {
-  for (const paragraph of (parts.get('word/document.xml') ?? '').split('</w:p>').slice(0, -1)) {
+  const xml = withoutFallbackShapes(parts.get('word/document.xml') ?? '')
+  for (const paragraph of xml.split(LINE_END).slice(0, -1)) {
     let line = ''
     for (const { name, content } of runContents(paragraph))
       line += CHARACTERS[name] ?? decodeCharacters(content)
@@ -23,3 +27,7 @@ export function* wordText(parts: OfficePackage): Generator<string> {
     if (line) yield `${line}\n\n`
   }
 }
+
+/** Word writes each text box twice, the second time for older readers. Other fallbacks stay: an emoji has no other text. */
+const withoutFallbackShapes = (xml: string): string =>
+  without(xml, legacyShapes, ({ start }) => xml.startsWith('<mc:Fallback', xml.lastIndexOf('<', start - 1)))

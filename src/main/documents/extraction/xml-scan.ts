@@ -49,6 +49,22 @@ export function attributeNamed(name: string): (element: XmlElement) => string | 
   }
 }
 
+/** The XML less those of the found elements that are unwanted. */
+export function without(
+  xml: string,
+  find: (xml: string) => Iterable<XmlElement>,
+  unwanted: (element: XmlElement) => boolean,
+): string {
+  let kept = ''
+  let from = 0
+  for (const element of find(xml)) {
+    if (!unwanted(element)) continue
+    kept += xml.slice(from, element.start)
+    from = element.end
+  }
+  return kept + xml.slice(from)
+}
+
 /** The decoded texts of the elements, one after the other. */
 export function textOf(elements: Iterable<XmlElement>): string {
   let text = ''

@@ -29,7 +29,7 @@ export interface PagePreview {
   dataUrl: string
 }
 
-export const PURGE_CLASSES = [
+export const PURGE_CLASS_IDS = [
   'tasks',
   'files',
   'workspace',
@@ -40,7 +40,7 @@ export const PURGE_CLASSES = [
   'credentials',
 ] as const
 export interface PurgePreview {
-  classes: { id: (typeof PURGE_CLASSES)[number]; bytes: number }[]
+  classes: { id: (typeof PURGE_CLASS_IDS)[number]; bytes: number }[]
   totalBytes: number
   workspacePath: string
   worktreesPath: string

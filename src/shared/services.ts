@@ -37,8 +37,8 @@ import type {
   MemoryFact,
   QueuedMessage,
   SavedTaskRunSummary,
-  SavedTaskSchedule,
   SavedTaskSummary,
+  ScheduleShape,
   SendReceipt,
   TaskProfile,
   TaskSearchHit,
@@ -89,10 +89,10 @@ export interface SavedTasksService {
   list(): Promise<SavedTaskSummary[]>
   runs(savedTaskId: string): Promise<SavedTaskRunSummary[]>
   save(
-    input: Partial<SavedTaskSchedule> & { conversationId: string; title?: string; instruction?: string },
+    input: Partial<ScheduleShape> & { conversationId: string; title?: string; instruction?: string },
   ): Promise<SavedTaskSummary>
   update(
-    input: Partial<SavedTaskSchedule> & {
+    input: Partial<ScheduleShape> & {
       savedTaskId: string
       title?: string
       instruction?: string

@@ -84,7 +84,7 @@ export type SendReceipt =
   | { kind: 'steered'; turnId: string; threadId: string }
 
 export const SAVED_TASK_SCHEDULES = ['manual', 'hourly', 'daily', 'weekdays', 'weekly'] as const
-export interface SavedTaskSchedule {
+export interface ScheduleShape {
   schedule: (typeof SAVED_TASK_SCHEDULES)[number]
   scheduleHour: number | null
   scheduleMinute: number | null
@@ -92,7 +92,7 @@ export interface SavedTaskSchedule {
   scheduleWeekday: number | null
 }
 
-export interface SavedTaskSummary extends SavedTaskSchedule {
+export interface SavedTaskSummary extends ScheduleShape {
   id: string
   title: string
   instruction: string

@@ -69,8 +69,7 @@ const OPERATIONS: CloudOperation[] = [
     async run(api, mail) {
       const { to, cc, bcc, subject } = mail
       assertPlainAddresses([...to, ...cc, ...bcc])
-      if (/[\r\n]/.test(subject))
-        throw new ConnectorError('INVALID_HEADER', 'subject cannot contain a line break.')
+      assertHeader(subject)
       const sent = await api.request(
         `${MAILBOX}/messages/send`,
         jsonRequest('POST', { raw: encodeMessage(mail) }),
@@ -93,6 +92,11 @@ export class GmailConnectorAdapter extends CloudConnector {
   constructor(options: CloudConnectorOptions) {
     super(GMAIL, options)
   }
+}
+
+function assertHeader(subject: string): void {
+  if (/[\r\n]/.test(subject))
+    throw new ConnectorError('INVALID_HEADER', 'subject cannot contain a line break.')
 }
 
 function encodeMessage({ to, cc, bcc, subject, body }: z.output<typeof OUTGOING_MAIL>): string {

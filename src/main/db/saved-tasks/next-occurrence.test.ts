@@ -1,12 +1,12 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import type { SavedTaskSchedule } from '../../../shared/tasks.ts'
+import type { ScheduleShape } from '../../../shared/tasks.ts'
 import { nextOccurrence } from './next-occurrence.ts'
 
 // Its clocks go forward on 8 March 2026 and back on 1 November, both Sundays.
 vi.stubEnv('TZ', 'America/New_York')
 afterAll(() => vi.unstubAllEnvs())
 
-type Case = [SavedTaskSchedule['schedule'], (number | null)[], string, string | null]
+type Case = [ScheduleShape['schedule'], (number | null)[], string, string | null]
 
 test.each<Case>([
   ['daily', [9, 0], '2026-12-31T10:00', '2027-01-01T09:00'],

@@ -1,4 +1,4 @@
-import type { SavedTaskSchedule } from '../../../shared/tasks.ts'
+import type { ScheduleShape } from '../../../shared/tasks.ts'
 
 const SUNDAY = 0
 const SATURDAY = 6
@@ -9,7 +9,7 @@ const SATURDAY = 6
  * Each candidate is built anew from the schedule's own hour and minute. On the day the clocks go forward 02:30 reads
  * 03:30, and a candidate that was moved on from there would keep that shift.
  */
-export function nextOccurrence(shape: SavedTaskSchedule, after: number): number | null {
+export function nextOccurrence(shape: ScheduleShape, after: number): number | null {
   const { schedule, scheduleHour: hour, scheduleMinute: minute, scheduleWeekday: weekday } = shape
   if (schedule === 'manual' || minute === null) return null
   const from = new Date(after)

@@ -1,5 +1,5 @@
 import { now, uuidv7 } from '../../../shared/identifiers.ts'
-import { SAVED_TASK_SCHEDULES, type SavedTaskSchedule, type SavedTaskSummary } from '../../../shared/tasks.ts'
+import { SAVED_TASK_SCHEDULES, type SavedTaskSummary, type ScheduleShape } from '../../../shared/tasks.ts'
 import { boolValue, optEnum, optInt, optText, reqEnum, reqInt, reqText } from '../sqlite/columns.ts'
 import type { DbHandle, Row } from '../sqlite/handle.ts'
 import { insertRow, updateRow } from '../sqlite/write-row.ts'
@@ -16,17 +16,15 @@ export interface SavedTaskRecord extends SavedTaskSummary {
   updatedAt: number
 }
 
-export type SavedTaskInput = Partial<SavedTaskSchedule> &
+export type SavedTaskInput = Partial<ScheduleShape> &
   Pick<
     SavedTaskRecord,
     'sourceConversationId' | 'title' | 'instruction' | 'workspacePath' | 'webEnabled' | 'modelAlias'
   >
 
-export type SavedTaskPatch = Partial<
-  SavedTaskSchedule & Pick<SavedTaskRecord, 'title' | 'instruction' | 'state'>
->
+export type SavedTaskPatch = Partial<ScheduleShape & Pick<SavedTaskRecord, 'title' | 'instruction' | 'state'>>
 
-const MANUAL: SavedTaskSchedule = {
+const MANUAL: ScheduleShape = {
   schedule: 'manual',
   scheduleHour: null,
   scheduleMinute: null,
@@ -106,7 +104,7 @@ export function earliestNextRun(db: DbHandle): number | null {
 }
 
 /** A field that the patch leaves out stays; null clears it. */
-function patchedSchedule(current: SavedTaskSchedule, patch: Partial<SavedTaskSchedule>): SavedTaskSchedule {
+function patchedSchedule(current: ScheduleShape, patch: Partial<ScheduleShape>): ScheduleShape {
   const {
     schedule = current.schedule,
     scheduleHour = current.scheduleHour,
@@ -116,7 +114,7 @@ function patchedSchedule(current: SavedTaskSchedule, patch: Partial<SavedTaskSch
   return { schedule, scheduleHour, scheduleMinute, scheduleWeekday }
 }
 
-const scheduleColumns = (shape: SavedTaskSchedule) => ({
+const scheduleColumns = (shape: ScheduleShape) => ({
   schedule: shape.schedule,
   schedule_hour: shape.scheduleHour,
   schedule_minute: shape.scheduleMinute,

@@ -16,7 +16,7 @@ import {
 import { readAttachments } from './picked-files.ts'
 import { pagePreviewsOf, previewOf } from './previews.ts'
 import { assertProviderSizes, type ProviderBlock, providerBlockOf } from './provider-block.ts'
-import { removeRevealsExcept, writeRevealCopy } from './reveal-copies.ts'
+import { collectStaleReveals, writeRevealCopy } from './reveal-copies.ts'
 
 /**
  * Keeps every file that the person attaches to a task or that is made for one. References travel through the page and
@@ -122,7 +122,7 @@ export class ArtifactStore {
     const referenced = await this.#files.referencedBlobs()
     if (!referenced) return
     await this.#files.removeBlobsExcept(referenced)
-    await removeRevealsExcept(this.#revealRoot, referenced)
+    await collectStaleReveals(this.#revealRoot, referenced)
   }
 
   /** Blobs first: after a crash no record names a content that is not there. */

@@ -34,7 +34,7 @@ async function freeEditedPath(folder: string, name: string): Promise<string> {
 }
 
 /** Removes the copies of every content that is not among these hashes, and answers the number of folders. */
-export async function removeRevealsExcept(root: string, hashes: Iterable<string>): Promise<number> {
+export async function collectStaleReveals(root: string, hashes: Iterable<string>): Promise<number> {
   const kept = new Set(Array.from(hashes, revealFolderName))
   const stale = (await namesIn(root)).filter(name => REVEAL_DIR.test(name) && !kept.has(name))
   for (const name of stale) {

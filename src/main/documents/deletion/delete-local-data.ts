@@ -35,11 +35,15 @@ export async function deleteLocalData(
     if (name === PENDING_REMOTE_DELETION_FILE) outcome.keptPendingMarker = true
     else await remove(join(paths.root, name), outcome)
   }
-  for (const name of await namesIn(temporaryFolder)) {
-    const ours = TEMP_SCRATCH_PREFIXES.some(prefix => name.startsWith(prefix))
-    if (ours) await remove(join(temporaryFolder, name), outcome)
-  }
+  await deleteTempScratch(temporaryFolder, outcome)
   return outcome
+}
+
+async function deleteTempScratch(folder: string, outcome: LocalDeletionOutcome): Promise<void> {
+  for (const name of await namesIn(folder)) {
+    const ours = TEMP_SCRATCH_PREFIXES.some(prefix => name.startsWith(prefix))
+    if (ours) await remove(join(folder, name), outcome)
+  }
 }
 
 async function remove(path: string, outcome: LocalDeletionOutcome): Promise<void> {

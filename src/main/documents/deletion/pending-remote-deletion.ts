@@ -6,7 +6,7 @@ import { type SealedEnvelope, sealedEnvelope } from '../../agent/secrets/sealed-
 
 /** Outlives a purge: it remembers what still has to be deleted elsewhere. */
 export const PENDING_REMOTE_DELETION_FILE = 'pending-remote-deletion.json'
-const MAX_AGE_MS = 30 * 24 * 60 * 60_000
+const PENDING_REMOTE_DELETION_MAX_AGE_MS = 30 * 24 * 60 * 60_000
 
 const storedDeletion = z.object({
   requestedAt: z.number().catch(0),
@@ -30,17 +30,19 @@ export async function readPendingRemoteDeletion(root: string): Promise<StoredDel
 export const writePendingRemoteDeletion = (root: string, pending: StoredDeletion): Promise<void> =>
   replaceFile(fileIn(root), `${JSON.stringify(pending, null, 2)}\n`)
 
+type RemoteDeletionOutcome = 'nothing-pending' | 'still-pending' | 'abandoned' | 'completed'
+
 /** Tries once more. `deleteRemote` answers what remains after it. */
 export async function completePendingRemoteDeletion(
   root: string,
   deleteRemote: (session: SealedEnvelope) => Promise<string[]>,
-): Promise<'nothing-pending' | 'still-pending' | 'abandoned' | 'completed'> {
+): Promise<RemoteDeletionOutcome> {
   const pending = await readPendingRemoteDeletion(root)
   if (!pending) return 'nothing-pending'
   const { session, ...told } = pending
   if (!session) return 'still-pending'
   // What cannot be written or removed here is met again at the next start.
-  if (Date.now() - pending.requestedAt > MAX_AGE_MS) {
+  if (Date.now() - pending.requestedAt > PENDING_REMOTE_DELETION_MAX_AGE_MS) {
     await writePendingRemoteDeletion(root, told).catch(() => {})
     return 'abandoned'
   }

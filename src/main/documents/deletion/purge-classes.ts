@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { PURGE_CLASSES } from '../../../shared/files.ts'
+import type { PURGE_CLASS_IDS } from '../../../shared/files.ts'
 import type { PathResolver } from '../../paths/index.ts'
 
 const SECRET_FILES = ['secrets.json', 'account.json', 'voice-secrets.json', 'connector-secrets.json']
@@ -39,7 +39,7 @@ const withSqliteSidecars = (path: string): string[] =>
   ['', '-wal', '-shm', '-journal'].map(suffix => path + suffix)
 
 /** Where each kind of the person's data lies: what the preview measures is what the purge deletes. */
-export function purgeClassPaths(paths: PathResolver): Record<(typeof PURGE_CLASSES)[number], string[]> {
+export function purgeClassPaths(paths: PathResolver): Record<(typeof PURGE_CLASS_IDS)[number], string[]> {
   const inRoot = (name: string) => join(paths.root, name)
   return {
     tasks: [

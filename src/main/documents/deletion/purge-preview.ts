@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { PURGE_CLASSES, type PurgePreview } from '../../../shared/files.ts'
+import { PURGE_CLASS_IDS, type PurgePreview } from '../../../shared/files.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import { fileIdentity } from '../file-access.ts'
 import { purgeClassPaths } from './purge-classes.ts'
@@ -15,7 +15,7 @@ export async function purgePreview(paths: PathResolver): Promise<PurgePreview> {
   // On a Mac "Partitions" and "partitions" are one folder.
   const counted = new Set<string>()
   const classes: PurgePreview['classes'] = []
-  for (const id of PURGE_CLASSES) {
+  for (const id of PURGE_CLASS_IDS) {
     let bytes = 0
     for (const path of classPaths[id]) {
       const stats = await statsOf(path)

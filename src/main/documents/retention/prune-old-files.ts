@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { namesIn } from '../file-access.ts'
-import { DAY_MS, LOG_RETENTION_DAYS, OFFICE_TEMP_RETENTION_DAYS } from './retention-policy.ts'
+import { DAY_MS, LOG_RETENTION_DAYS, OFFICE_TEMP_RETENTION_MS } from './retention-policy.ts'
 
 /** Such as "main.log.3". The log that is being written has no number. */
 const ROTATED_LOG = /^[a-z0-9-]+\.log\.\d+$/
@@ -12,11 +12,7 @@ export const pruneRotatedLogs = (folder: string, now: number): Promise<number> =
   prune(folder, ROTATED_LOG, stats => stats.isFile() && stats.mtimeMs < now - LOG_RETENTION_DAYS * DAY_MS)
 
 export const pruneOfficeTemp = (folder: string, now: number): Promise<number> =>
-  prune(
-    folder,
-    OFFICE_TEMP,
-    stats => stats.isDirectory() && stats.mtimeMs < now - OFFICE_TEMP_RETENTION_DAYS * DAY_MS,
-  )
+  prune(folder, OFFICE_TEMP, stats => stats.isDirectory() && stats.mtimeMs < now - OFFICE_TEMP_RETENTION_MS)
 
 async function prune(folder: string, names: RegExp, isDue: (stats: Stats) => boolean): Promise<number> {
   let removed = 0

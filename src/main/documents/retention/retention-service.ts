@@ -4,7 +4,7 @@ import { errMessage } from '../../../shared/err-message.ts'
 import type { DbHandle } from '../../db/index.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import { ArtifactFiles } from '../artifacts/artifact-files.ts'
-import { removeRevealsExcept } from '../artifacts/reveal-copies.ts'
+import { collectStaleReveals } from '../artifacts/reveal-copies.ts'
 import { errorCode } from '../file-access.ts'
 import { type AuditPruning, NOTHING_PRUNED, pruneAuditSegments } from './prune-audit-segments.ts'
 import { pruneOfficeTemp, pruneRotatedLogs } from './prune-old-files.ts'
@@ -97,6 +97,6 @@ export class RetentionService {
       const reason = 'the artifact blobs could not be listed'
       log({ event: 'retention.reveals_unswept', reason, code: errorCode(error) ?? 'unknown' })
     })
-    return blobs ? removeRevealsExcept(paths.artifactReveals, blobs) : 0
+    return blobs ? collectStaleReveals(paths.artifactReveals, blobs) : 0
   }
 }

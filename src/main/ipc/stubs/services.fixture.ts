@@ -2,7 +2,7 @@ import { type AccountStatus, NOTHING_USED, type SecretStatus } from '../../../sh
 import type { RuntimeHealth, UpdateState } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { DEFAULT_APPEARANCE } from '../../../shared/default-settings.ts'
-import { PURGE_CLASSES } from '../../../shared/files.ts'
+import { PURGE_CLASS_IDS } from '../../../shared/files.ts'
 import type { AppearanceService, Services } from '../../../shared/services.ts'
 import type { Appearance } from '../../../shared/settings.ts'
 import { conversations, savedTasks, threads } from './tasks.fixture.ts'
@@ -128,7 +128,7 @@ export function createServicesStub(): Services {
     data: {
       exportAll: async () => ({ exported: false, path: null, files: 0, bytes: 0 }),
       purgePreview: async () => ({
-        classes: PURGE_CLASSES.map(id => ({ id, bytes: 0 })),
+        classes: PURGE_CLASS_IDS.map(id => ({ id, bytes: 0 })),
         totalBytes: 0,
         workspacePath: '',
         worktreesPath: '',

@@ -16,7 +16,7 @@ const log = createLogger('runtime')
 
 /** Lists, inspects and invokes the person's connected services. A read runs at once; a write asks the person first. */
 export function connectorTool({ db, connectors, approvals }: ConnectorToolOptions): ToolHandler {
-  return async call => {
+  return async function handleConnectorTool(call) {
     const { registry } = await connectors()
     const action = requiredString(call.args, 'action', 20)
     if (action === 'list') {

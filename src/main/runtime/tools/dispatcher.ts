@@ -53,8 +53,7 @@ export class ToolDispatcher {
   }
 
   #permittedHandler({ threadId, tool }: ToolRequest, conversationId: string): ToolHandler {
-    // Of a thread from an earlier launch only the daemon knows the tools, and it refuses all others itself.
-    const declared = this.#threadTools.get(threadId)?.has(tool) ?? true
+    const declared = this.#threadDeclared(threadId, tool)
     if (CAPABILITY_TOOLS.some(name => name === tool)) {
       if (!declared) throw new Error(`This task was not given the ${tool} tool.`)
     } else if (tool !== 'memory_commit' && !(declared && mayDelegate(this.#db, conversationId))) {
@@ -63,6 +62,11 @@ export class ToolDispatcher {
     const handler = this.#handlers.get(tool)
     if (!handler) throw new Error('That coordination action is not available.')
     return handler
+  }
+
+  /** The tools of a thread from an earlier launch are known only to the daemon, which refuses all others itself. */
+  #threadDeclared(threadId: string, tool: string): boolean {
+    return this.#threadTools.get(threadId)?.has(tool) ?? true
   }
 }
 

@@ -1,22 +1,19 @@
-import type { SavedTaskSchedule } from '../../../../shared/tasks.ts'
+import type { ScheduleShape } from '../../../../shared/tasks.ts'
 
-export type SchedulePatch = Partial<SavedTaskSchedule>
+export type SchedulePatch = Partial<ScheduleShape>
 
 const HOURLY_MINUTES = [0, 15, 30, 45]
 const MONDAY = 1
 
 /** The stored time, with Monday at nine for what it lacks. */
-export const withFallbacks = ({ scheduleHour, scheduleMinute, scheduleWeekday }: SavedTaskSchedule) => ({
+export const withFallbacks = ({ scheduleHour, scheduleMinute, scheduleWeekday }: ScheduleShape) => ({
   hour: scheduleHour ?? 9,
   minute: scheduleMinute ?? 0,
   weekday: scheduleWeekday ?? MONDAY,
 })
 
 /** Another rhythm, with all the fields that it needs: without one of them the task would never come due. */
-export function repeatPatch(
-  stored: SavedTaskSchedule,
-  schedule: SavedTaskSchedule['schedule'],
-): SchedulePatch {
+export function repeatPatch(stored: ScheduleShape, schedule: ScheduleShape['schedule']): SchedulePatch {
   // The stored time stays, for the day on which the person turns the schedule on again.
   if (schedule === 'manual') return { schedule }
   const { hour, minute, weekday } = withFallbacks(stored)

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { SAVED_TASK_SCHEDULES, type SavedTaskSchedule } from '../../../../shared/tasks.ts'
+import { SAVED_TASK_SCHEDULES, type ScheduleShape } from '../../../../shared/tasks.ts'
 import { cn } from '../../../foundation/kit/cn.ts'
 import { DIMS_WHILE_SAVING } from '../../../foundation/kit/controls/brief-disabling.ts'
 import { Input } from '../../../foundation/kit/controls/input.tsx'
@@ -17,7 +17,7 @@ const SCHEDULES = SAVED_TASK_SCHEDULES.map(value => ({ value, label: SCHEDULE_LA
 const DAYS = WEEKDAYS.map((label, value) => ({ value, label }))
 
 interface ScheduleEditorProps {
-  task: SavedTaskSchedule
+  task: ScheduleShape
   disabled: boolean
   onChange: (patch: SchedulePatch) => void
 }

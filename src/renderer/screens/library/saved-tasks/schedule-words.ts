@@ -1,7 +1,7 @@
-import type { SavedTaskSchedule, SavedTaskSummary } from '../../../../shared/tasks.ts'
+import type { SavedTaskSummary, ScheduleShape } from '../../../../shared/tasks.ts'
 import { withFallbacks } from './schedule-choices.ts'
 
-export const SCHEDULE_LABEL: Record<SavedTaskSchedule['schedule'], string> = {
+export const SCHEDULE_LABEL: Record<ScheduleShape['schedule'], string> = {
   manual: 'Never',
   hourly: 'Every hour',
   daily: 'Every day',

@@ -6,6 +6,7 @@ import { type DbHandle, getConversation } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import { wouldRunAsProgram } from '../../documents/artifacts/executable-extensions.ts'
 import { withReason } from '../../ipc/with-reason.ts'
+import { explainFullDisk } from '../refusals.ts'
 
 const MAX_LISTED = 500
 
@@ -63,7 +64,7 @@ export function artifactsFacade(options: ArtifactsFacadeOptions): ArtifactsServi
         button: 'Export',
         name: record.ref.name,
       })
-      if (path) await replaceFile(path, bytes)
+      if (path) await replaceFile(path, bytes).catch(explainFullDisk)
       return { exported: path !== null }
     },
   }

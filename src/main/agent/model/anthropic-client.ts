@@ -94,7 +94,7 @@ export class AnthropicClient {
   /** Tries a credential, without spending anything. */
   async validateCredential(
     credentials: CredentialProvider,
-  ): Promise<{ ok: true } | { ok: false; message: string }> {
+  ): Promise<{ ok: true } | { ok: false; message: string; status?: number }> {
     const credential = await credentials.getCredential()
     if (!credential?.apiKey) return { ok: false, message: 'No provider key is configured.' }
     try {
@@ -102,7 +102,8 @@ export class AnthropicClient {
       await library.models.list({ limit: 1 })
       return { ok: true }
     } catch (error) {
-      return { ok: false, message: (await classifyError(error, credential.apiKey)).message }
+      const { message, status } = await classifyError(error, credential.apiKey)
+      return { ok: false, message, status }
     }
   }
 

@@ -2,6 +2,10 @@ import { TRPCError } from '@trpc/server'
 import type { Outside } from '../../../platform/contract.ts'
 import type { ConnectorsService } from '../../../shared/services.ts'
 import type { LoadConnectors } from '../../connectors/index.ts'
+import { withReason } from '../../ipc/with-reason.ts'
+
+/** That they are signed out, or that the service is down, is for the person to know. */
+const telling = <T>(work: () => Promise<T>) => withReason('BAD_GATEWAY', work)
 
 /** What the connections screen can see and do. No token and no consent address ever goes to the page. */
 export function connectorsFacade(
@@ -28,12 +32,12 @@ export function connectorsFacade(
     cloud: async () => (await load()).cloud.summary(),
     async beginCloudConnect({ provider }) {
       const { cloud } = await load()
-      await outside.openUrl(await cloud.beginConnect(provider))
+      await outside.openUrl(await telling(() => cloud.beginConnect(provider)))
       return { opened: true }
     },
     async disconnectCloud({ provider }) {
       const { registry, cloud } = await load()
-      await cloud.disconnect(provider)
+      await telling(() => cloud.disconnect(provider))
       return registry.status(provider)
     },
   }

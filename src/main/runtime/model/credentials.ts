@@ -1,3 +1,4 @@
+import { TRPCError } from '@trpc/server'
 import type { Secrets } from '../../../platform/contract.ts'
 import { DEFAULT_ACCOUNT_ORIGIN } from '../../../shared/brand.ts'
 import type { Services } from '../../../shared/services.ts'
@@ -60,7 +61,7 @@ export class Credentials {
         },
         async testConnection() {
           const verdict = await model.validateCredential(ownKey)
-          if (!verdict.ok) throw new Error(verdict.message)
+          if (!verdict.ok) throw keyTestFailure(verdict)
           return ownKey.markValidated()
         },
       },
@@ -98,6 +99,15 @@ export class Credentials {
       },
     }
   }
+}
+
+/** The person has to know whether their key is at fault. The provider's own words are no sentence for them. */
+function keyTestFailure({ status, message }: { status?: number; message: string }): TRPCError {
+  const sentence =
+    status === 401 || status === 403
+      ? 'Anthropic rejected that key. Check that it is whole and still valid.'
+      : 'The key could not be checked with Anthropic. Check your connection and try again.'
+  return new TRPCError({ code: 'BAD_GATEWAY', message: sentence, cause: new Error(message) })
 }
 
 /** Paths are appended to it. Set to nothing, it turns accounts off. */

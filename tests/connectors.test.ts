@@ -1,13 +1,4 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
@@ -16,30 +7,13 @@ import type { ApprovalResponse, PresentedApproval } from '../src/shared/approval
 import { CONNECTOR_ORIGINS } from '../src/shared/brand.ts'
 import { HELD_EFFECT_RESULT } from '../src/shared/held-effects.ts'
 import { call, say } from './harness/model-script.ts'
+import { standInWorld } from './harness/outside-world.ts'
 import { firstValue } from './harness/procedures.ts'
 import { startReadyOrvo } from './harness/ready-orvo.ts'
 
 const slack = (operation: string, input: object) =>
   call('connector', { action: 'invoke', connector_id: 'slack', operation, input })
 const post = (text: string) => slack('messages.send', { channel: 'C1', text })
-
-/** The application with its Slack on loopback, and a browser that only notes the address it is given. */
-async function startWithSlackAt(origin: string) {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-home-')))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
-  mkdirSync(join(home, 'bin'))
-  const browser = join(home, 'bin', process.platform === 'darwin' ? 'open' : 'xdg-open')
-  writeFileSync(browser, `#!/bin/sh\nprintf %s "$1" > '${home}/opened'\n`, { mode: 0o755 })
-  writeFileSync(
-    join(home, 'reroute.cjs'),
-    `const { fetch } = globalThis
-    globalThis.fetch = (url, init) => fetch(String(url).replace('${CONNECTOR_ORIGINS.slack}', '${origin}'), init)`,
-  )
-  const env = { PATH: `${home}/bin:${process.env.PATH}`, NODE_OPTIONS: `--require "${home}/reroute.cjs"` }
-  const orvo = await startReadyOrvo({ home, env })
-  onTestFinished(orvo.end)
-  return { orvo, home }
-}
 
 test('the agent reads a connected service at once, posts only what the person allows, and never sees a token', async () => {
   const provider = await startProvider(
@@ -48,12 +22,12 @@ test('the agent reads a connected service at once, posts only what the person al
     { ok: true, ts: '2.0' },
     { ok: false, error: 'is_archived' },
   )
-  const { orvo, home } = await startWithSlackAt(provider.origin)
+  const { home, env, opened } = standInWorld({ [CONNECTOR_ORIGINS.slack]: provider.origin })
+  const orvo = await startReadyOrvo({ home, env })
+  onTestFinished(orvo.end)
   const { service } = orvo
   await orvo.mutate('connectors.beginCloudConnect', { provider: 'slack' })
-  await expect
-    .poll(() => readFileSync(join(home, 'opened'), 'utf8'))
-    .toBe('https://connect.nango.dev/?for=slack')
+  await expect.poll(opened).toEqual(['https://connect.nango.dev/?for=slack'])
   service.consent('slack', 'Acme')
 
   async function answerCard(text: string, decision: ApprovalResponse['decision']): Promise<void> {

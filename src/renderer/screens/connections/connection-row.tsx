@@ -35,7 +35,7 @@ export function ConnectionRow({
             {status}
           </StatusText>
         </div>
-        <div className="mt-1 flex items-end justify-between gap-6">
+        <div className="mt-0.5 flex items-end justify-between gap-6">
           <p className="wrap-anywhere max-w-lg self-start text-muted-foreground text-ui/4.5">{description}</p>
           {action}
         </div>

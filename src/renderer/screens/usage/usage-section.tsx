@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query'
+import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { Gauge } from 'lucide-react'
 import { useState } from 'react'
 import type { UsageTotals, UsageWindow } from '../../../shared/accounts.ts'
@@ -23,9 +23,12 @@ const choose = (range: UsageRange) => ({ range, bounds: usageRangeBounds(range, 
 /** What the model work of all tasks has cost, and who paid. */
 export function UsageSection() {
   const [chosen, setChosen] = useState(() => choose('7d'))
-  const { data, error, refetch } = useQuery(procedureQuery('usage.window', chosen.bounds))
-  // An older answer is not shown beside the failure of a newer one.
-  const usage = error ? undefined : data
+  const { data, error, failureCount, refetch } = useQuery({
+    ...procedureQuery('usage.window', chosen.bounds),
+    placeholderData: keepPreviousData,
+  })
+  // The last figures bridge the moment until the next ones are in. They must not stand in for some that fail to come.
+  const usage = failureCount > 0 ? undefined : data
 
   return (
     <SectionScaffold subtitle={TEXT.subtitle}>

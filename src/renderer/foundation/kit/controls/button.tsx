@@ -21,7 +21,7 @@ const variants = cva(
         secondary: 'bg-secondary text-foreground hover:bg-secondary/80 aria-expanded:bg-secondary',
         ghost: 'hover:bg-muted hover:text-foreground aria-expanded:bg-muted aria-expanded:text-foreground',
         destructive:
-          'bg-destructive/10 text-destructive hover:bg-destructive/20 focus-visible:outline-destructive/40 dark:bg-destructive/20 dark:hover:bg-destructive/30',
+          'bg-destructive/10 text-destructive hover:bg-destructive/14 focus-visible:outline-destructive/40',
         link: 'text-primary underline-offset-4 hover:underline',
       },
       size: {

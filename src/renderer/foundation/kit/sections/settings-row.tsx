@@ -15,11 +15,11 @@ export function SettingsRow({ title, description, control, note }: SettingsRowPr
       <div className="flex items-center justify-between gap-6">
         <div className="min-w-0 max-w-lg">
           <p className="truncate font-medium">{title}</p>
-          {description && <p className="mt-1 text-muted-foreground text-ui/4.5">{description}</p>}
+          {description && <p className="mt-0.5 text-muted-foreground text-ui/4.5">{description}</p>}
         </div>
         {control && <div className="flex shrink-0">{control}</div>}
       </div>
-      {note && <div className="text-muted-foreground text-ui/4.5 *:mt-3 not-has-[*]:mt-1">{note}</div>}
+      {note && <div className="text-muted-foreground text-ui/4.5 *:mt-3 not-has-[*]:mt-0.5">{note}</div>}
     </div>
   )
 }

@@ -32,9 +32,9 @@ export function CloudConnectorPanel({
 
   const button = (
     <BusyButton
-      variant={connection ? 'outline' : 'secondary'}
+      variant={connection ? 'outline' : 'default'}
       size="sm"
-      className="mt-1"
+      className="mt-1.5 text-ui"
       disabled={waiting}
       busy={call.isPending}
       busyLabel={connection ? 'Disconnecting…' : 'Opening browser…'}

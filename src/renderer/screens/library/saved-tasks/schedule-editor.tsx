@@ -123,7 +123,7 @@ function TimeField({ stored, disabled, onChange }: { stored: string } & Omit<Sch
     <Input
       type="time"
       aria-label="Time of day"
-      className="h-7 w-auto rounded-sm bg-card px-2.5 font-medium tabular-nums shadow-raised md:text-ui"
+      className="h-7 w-auto [&::-webkit-calendar-picker-indicator]:hidden rounded-sm bg-card px-2.5 font-medium tabular-nums shadow-raised md:text-ui"
       value={typed ?? stored}
       disabled={disabled && typed === undefined}
       onBlur={() => setTyped(undefined)}

@@ -36,7 +36,14 @@ export function ExportRow() {
       title={TEXT.title}
       description={TEXT.description}
       control={
-        <BusyButton variant="outline" size="sm" busy={isPending} busyLabel={working} onClick={() => mutate()}>
+        <BusyButton
+          variant="outline"
+          size="sm"
+          className="min-w-30"
+          busy={isPending}
+          busyLabel={working}
+          onClick={() => mutate()}
+        >
           {TEXT.action}
         </BusyButton>
       }

@@ -21,7 +21,7 @@ export function YourDataCard() {
         title={TEXT.purge.title}
         description={TEXT.purge.description}
         control={
-          <Button variant="destructive" size="sm" onClick={() => setIsAsking(true)}>
+          <Button variant="destructive" size="sm" className="min-w-30" onClick={() => setIsAsking(true)}>
             {TEXT.purge.action}
           </Button>
         }

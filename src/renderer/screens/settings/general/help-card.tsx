@@ -9,7 +9,7 @@ import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
 import { queryPath } from '../../../foundation/link/index.ts'
 
 const TEXT = COPY.customize.sections.settings
-const BUTTON = { variant: 'outline', size: 'sm', className: 'min-w-18' } as const
+const BUTTON = { variant: 'outline', size: 'sm', className: 'min-w-30' } as const
 
 // No window opens: the main process hands the address to the person's browser.
 const openSupportPage = () => window.open(BRAND.supportUrl, '_blank', 'noopener,noreferrer')

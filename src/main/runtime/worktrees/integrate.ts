@@ -81,14 +81,18 @@ async function undoPick(git: Git, pick: CherryPick, failure: string): Promise<In
   const operations = await operationState(git)
   const unmerged = await git(['diff', '--name-only', '--diff-filter=U', '-z', '--'], ANY_ENDING)
   const conflictedFiles = unmerged.stdout.split('\0').filter(Boolean)
+  const isHalfWritten = conflictedFiles.length === 0 && (await leftFilesBehind(git, pick))
+  // Git names the files that it could not write, but not the reason.
+  const cause = isHalfWritten
+    ? `${failure}\nThe files could not all be written; the disk may be full.`
+    : failure
   const conflict = (aborted: boolean, outcome: string): IntegrationResult => ({
     kind: 'conflict',
     sourceCommits: pick.sourceCommits,
     conflictedFiles,
     aborted,
-    message: `${failure} ${outcome}`,
+    message: `${cause} ${outcome}`,
   })
-  const isHalfWritten = conflictedFiles.length === 0 && (await leftFilesBehind(git, pick))
   if (!isHalfWritten && !operations.includes('cherry-pick') && !operations.includes('sequencer'))
     return conflict(
       false,

@@ -111,7 +111,7 @@ test('a pick that fails while it writes files, as on a full disk, leaves nothing
   appendFileSync(settings, '[filter "failing"]\nclean = cat\nsmudge = false\nrequired\n')
   expect(await manager.integrate(integration, child)).toMatchObject({
     conflictedFiles: [],
-    message: expect.stringContaining('The integration branch was restored'),
+    message: expect.stringContaining('the disk may be full. The integration branch was restored'),
   })
   expect(await manager.inspect(integration)).toEqual(before)
   writeFileSync(settings, working)

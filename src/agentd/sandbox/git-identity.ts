@@ -6,7 +6,7 @@
 import { execFile } from 'node:child_process'
 import { closeSync, existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { PathGuard, readOpened } from '../safety/path-guard.ts'
 import { deniedPaths, type ProfileInput } from './profile.ts'
@@ -49,13 +49,18 @@ async function readPersonalSettings({ homeDir, cwd }: ProfileInput): Promise<Map
   )
 }
 
-/** An earlier command may have made the list a link to a secret, so it is opened as any file of the agent is. */
+/**
+ * Where the list or the setting lies in a workspace, an earlier command can have pointed it at any file of the machine,
+ * which would then be copied into the sandbox. So the file is opened through the path guard, and is copied only if its
+ * real name is that of an ignore list.
+ */
 async function readIgnoreList(path: string, policy: ProfileInput): Promise<Buffer | string> {
   const guard = new PathGuard({ readableRoots: ['/'], writableRoots: [], readDenylist: deniedPaths(policy) })
   const file = await guard.openRead(path.replace(/^~\//, ''), policy.homeDir).catch(() => undefined)
   if (!file) return ''
   try {
-    return file.size <= MAX_IGNORE_LIST_BYTES ? await readOpened(file.handle) : ''
+    const isList = /ignore|exclude/i.test(basename(file.path)) && file.size <= MAX_IGNORE_LIST_BYTES
+    return isList ? await readOpened(file.handle) : ''
   } finally {
     closeSync(file.handle)
   }

@@ -179,9 +179,14 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     )
     expect(committed).toMatchObject({ stdoutTail: 'Ada "A" L ada@example.com\na\n', stderrTail: '' })
 
-    rmSync(join(home, 'ignored'))
-    symlinkSync('.gitconfig', join(home, 'ignored'))
-    expect((await inProject('cat "$(git config core.excludesFile)"')).stdoutTail).toBe('')
+    mkdirSync(join(home, '.ssh'))
+    for (const file of ['.ssh/ignored', 'letter']) writeFileSync(join(home, file), 'hidden')
+    for (const secret of ['.ssh/ignored', 'letter', `/proc/${process.pid}/environ`]) {
+      rmSync(join(home, 'ignored'))
+      symlinkSync(secret, join(home, 'ignored'))
+      const { stdoutTail } = await inProject('wc -c < "$(git config core.excludesFile)"')
+      expect.soft(stdoutTail.trim(), secret).toBe('0')
+    }
   })
 
   test('packages can be installed', async () => {

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import type { PathResolver } from './path-resolver.ts'
 
 /**
@@ -18,8 +18,9 @@ export function isForeignFolder(paths: PathResolver): boolean {
   ]
   if (signsOfUse.some(path => existsSync(path))) return false
   // A first start that was cut short leaves only folders; the system adds entries of its own.
-  const ours = [...paths.managedDirectories.map(path => basename(path)), '.DS_Store', 'lost+found']
-  return entriesOf(paths.root).some(name => !ours.includes(name))
+  const isOurs = (name: string) =>
+    paths.managedDirectories.includes(join(paths.root, name)) || ['.DS_Store', 'lost+found'].includes(name)
+  return !entriesOf(paths.root).every(isOurs)
 }
 
 function entriesOf(folder: string): string[] {

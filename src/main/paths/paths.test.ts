@@ -1,9 +1,10 @@
-import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import {
   classifyUserDataLocation,
+  isForeignFolder,
   PathResolver,
   prepareUserData,
   resolveChannel,
@@ -52,4 +53,18 @@ test('every start finds its folders, and nothing of the last launch', async () =
   } finally {
     rmSync(parent, { recursive: true, force: true })
   }
+})
+
+test.each([
+  [['logs', 'runtime', '.DS_Store'], false],
+  [['Partitions', 'thesis'], false],
+  [['runtime', 'thesis'], true],
+  // Named like the data folder itself, and like the channel's folder of worktrees beside it.
+  [['code'], true],
+  [['dev'], true],
+])('a data folder that holds %j is foreign: %s', (entries, isForeign) => {
+  const base = mkdtempSync(join(tmpdir(), 'orvo-paths-'))
+  onTestFinished(() => rmSync(base, { recursive: true }))
+  for (const name of entries) mkdirSync(join(base, 'code', name), { recursive: true })
+  expect(isForeignFolder(new PathResolver(join(base, 'code'), 'dev'))).toBe(isForeign)
 })

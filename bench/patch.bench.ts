@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ChangeJournal } from '../src/agentd/editing/change-journal.ts'
-import { applyPatch } from '../src/agentd/editing/patch-tool.ts'
+import { applyPatchTool } from '../src/agentd/editing/patch-tool.ts'
 import { PathGuard } from '../src/agentd/safety/path-guard.ts'
 import { compare, timed } from './runner.ts'
 
@@ -40,7 +40,7 @@ await compare({
   what: 'a patch over 100 files, against writing and flushing them',
   async ours() {
     const started = performance.now()
-    const { changeSetId, text } = await applyPatch(patch(round), paths, { cwd, guard }, changes =>
+    const { changeSetId, text } = await applyPatchTool(patch(round), paths, { cwd, guard }, changes =>
       journal.commit(cwd, 'turn', 'call', changes),
     )
     if (!changeSetId) throw new Error(text)

@@ -1,7 +1,7 @@
 import type { DaemonNotifications, HostRequests } from '../shared/daemon-methods.ts'
 import type { ArtifactMarker, MessagePart } from '../shared/message-parts.ts'
 import type {
-  CommandAction,
+  ActionKind,
   DiffStat,
   Rung,
   SandboxDecision,
@@ -111,7 +111,7 @@ export interface ToolCall<Input> {
 
 export interface ActionClassification {
   fingerprint: string
-  action: CommandAction
+  action: ActionKind
   deferredExecutionPaths: string[]
   outsideRootPaths: string[]
   rung: Rung

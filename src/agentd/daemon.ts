@@ -48,16 +48,16 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   const client = serveHandshake(host)
   const streams = serveModelStreams(host)
 
-  const processGroups = new ProcessGroupRegistry(runtimeState)
+  const processRegistry = new ProcessGroupRegistry(runtimeState)
   try {
-    processGroups.reapOrphans()
+    processRegistry.reapOrphans()
   } catch (error) {
     // They are dead all the same: only their list could not be written, and a full disk must not keep us from starting.
     complain(errMessage(error))
   }
   const journal = new ChangeJournal(journalDir)
   // What cannot be taken back now is tried again before the next edit there, and fails only that edit.
-  const recovered = journal.recoverIncomplete().catch(error => complain(errMessage(error)))
+  const recoveryReady = journal.recoverIncomplete().catch(error => complain(errMessage(error)))
 
   const logs = rolloutLogs(rollouts)
   const threads = loadRollouts(rollouts, cwd => fallbackExecutionConfig(cwd, journalDir), complain)
@@ -77,7 +77,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     guardianFixture: guardianFixture(env),
   })
 
-  const services = { store, host, streams, env, authorize, journal, run: commandRunner(processGroups) }
+  const services = { store, host, streams, env, authorize, journal, run: commandRunner(processRegistry) }
   let loading: Promise<TurnWork> | undefined
   const loadWork = () => {
     loading ??= import('./turns/turn-work.ts').then(({ turnWork }) => turnWork(services))
@@ -91,7 +91,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   const forget = async (threadId: string) => {
     guardian.clearThread(threadId)
     // The groups are dead all the same: only their list could not be written.
-    await processGroups.killThread(threadId, 0).catch(error => complain(errMessage(error)))
+    await processRegistry.killThread(threadId, 0).catch(error => complain(errMessage(error)))
   }
   serve(host, {
     ...threadRequests({
@@ -109,7 +109,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
       store,
       insistentStore,
       active,
-      recovered,
+      recoveryReady,
       undo,
       forget,
       work: async run => (await loadWork())(run),
@@ -117,7 +117,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     shutdown() {
       for (const { controller } of active.values()) controller.abort()
       const exit = () => setTimeout(() => void port.exit(0), EXIT_DELAY_MS)
-      processGroups.killAll().then(exit, exit)
+      processRegistry.killAll().then(exit, exit)
       return null
     },
   })

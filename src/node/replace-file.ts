@@ -48,7 +48,7 @@ export async function writeReplacement<T>(
     await rm(temporary, { force: true }).catch(() => {})
     throw error
   }
-  await flushFolder(dirname(path))
+  await syncDirectory(dirname(path))
   return answer
 }
 
@@ -79,11 +79,11 @@ export function replaceFileSync(
     }
     throw error
   }
-  flushFolderSync(dirname(path))
+  syncDirectorySync(dirname(path))
 }
 
 /** Makes renames and removals in a folder outlive a power cut. */
-export async function flushFolder(folder: string): Promise<void> {
+export async function syncDirectory(folder: string): Promise<void> {
   const handle = await open(folder, 'r')
   try {
     await handle.sync()
@@ -92,7 +92,7 @@ export async function flushFolder(folder: string): Promise<void> {
   }
 }
 
-export function flushFolderSync(folder: string): void {
+export function syncDirectorySync(folder: string): void {
   const handle = openSync(folder, 'r')
   try {
     fsyncSync(handle)

@@ -23,12 +23,13 @@ export interface SignInHandle {
   pollSecret: string
   expiresInSeconds: number
 }
-export type SignInPoll = { state: 'pending' } | { state: 'expired' } | { state: 'approved'; email: string }
+export type SignInPollResult =
+  { state: 'pending' } | { state: 'expired' } | { state: 'approved'; email: string }
 
 /** The longest recording that the provider takes. */
 export const MAX_AUDIO_BYTES = 20 * 1024 * 1024
 
-export interface Transcription {
+export interface TranscriptionInput {
   audio: Uint8Array
   mimeType: string
   durationMs: number

@@ -2,8 +2,8 @@ import type {
   AccountStatus,
   SecretStatus,
   SignInHandle,
-  SignInPoll,
-  Transcription,
+  SignInPollResult,
+  TranscriptionInput,
   TranscriptionResult,
   UsageWindow,
 } from './accounts.ts'
@@ -80,7 +80,7 @@ export interface SecretsService {
 export interface AccountService {
   status(): Promise<AccountStatus>
   requestSignIn(email: string): Promise<SignInHandle>
-  pollSignIn(handle: SignInHandle): Promise<SignInPoll>
+  pollSignIn(handle: SignInHandle): Promise<SignInPollResult>
   signOut(): Promise<void>
   refresh(): Promise<AccountStatus>
 }
@@ -225,7 +225,7 @@ export interface AudioService {
   setApiKey(apiKey: string): Promise<SecretStatus>
   clearApiKey(): Promise<void>
   testConnection(signal?: AbortSignal): Promise<SecretStatus>
-  transcribe(input: Transcription): Promise<TranscriptionResult>
+  transcribe(input: TranscriptionInput): Promise<TranscriptionResult>
 }
 
 export interface AppearanceService {

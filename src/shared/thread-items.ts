@@ -85,14 +85,14 @@ export interface FileChangeItem extends ItemBase {
   undoStatus?: 'available' | 'undone' | 'conflict'
 }
 /** What a command does, as far as its words tell. */
-export type CommandAction = 'read' | 'search' | 'list' | 'write' | 'unknown'
+export type ActionKind = 'read' | 'search' | 'list' | 'write' | 'unknown'
 export interface CommandExecutionItem extends ItemBase {
   type: 'commandExecution'
   callId: string
   command: string
   argvTokens: string[]
   cwd: string
-  action: CommandAction
+  action: ActionKind
   status: ItemStatus
   stdoutTail: string
   stderrTail: string

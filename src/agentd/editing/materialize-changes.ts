@@ -9,7 +9,7 @@ import type { PatchContext } from './patch-plan.ts'
 const NEW_FILE_MODE = 0o600
 
 /** The journal keeps both versions of all files in one record, and makes that in memory. */
-const MOST_BYTES = 128 * 1024 * 1024
+const MAX_PATCH_BYTES = 128 * 1024 * 1024
 const TOO_LARGE = 'the files of one patch are too large to be changed together'
 
 /** Both versions of every file that the operations touch, in their order. Reads files and writes none. */
@@ -26,7 +26,7 @@ export async function materializeChanges(
       }
       changes.set(change.path, change)
       bytes += (change.before?.length ?? 0) + (change.after?.length ?? 0)
-      if (bytes > MOST_BYTES) throw new PatchParseError(TOO_LARGE)
+      if (bytes > MAX_PATCH_BYTES) throw new PatchParseError(TOO_LARGE)
     }
   }
   return [...changes.values()]
@@ -62,7 +62,7 @@ async function vacantPath(candidate: string, { guard, cwd }: PatchContext): Prom
 async function readTarget(candidate: string, context: PatchContext) {
   const { handle, path, size } = await context.guard.openRead(candidate, context.cwd)
   try {
-    if (size > MOST_BYTES) throw new PatchParseError(TOO_LARGE)
+    if (size > MAX_PATCH_BYTES) throw new PatchParseError(TOO_LARGE)
     const bytes = await readOpened(handle)
     if (bytes.includes(0)) throw new PatchParseError(`${path} is binary and cannot be patched`)
     return { path, bytes, mode: fstatSync(handle).mode }

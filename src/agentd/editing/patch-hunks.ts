@@ -4,13 +4,13 @@ import { type PatchHunk, PatchParseError } from './patch-grammar.ts'
 const NORMALIZERS = [(line: string) => line, (line: string) => line.trimEnd(), (line: string) => line.trim()]
 
 /** All tasks wait while lines are compared, for three seconds at most. No edit that anybody wants takes as long. */
-const MOST_COMPARISONS = 100_000_000
+const MAX_COMPARISONS = 100_000_000
 
 /** Counts comparisons, and throws once they are too many. */
 type Spend = (comparisons: number) => void
 
 function effort(): Spend {
-  let left = MOST_COMPARISONS
+  let left = MAX_COMPARISONS
   return comparisons => {
     left -= comparisons
     if (left < 0)

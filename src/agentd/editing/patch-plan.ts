@@ -42,15 +42,15 @@ const touchedPaths = (operation: PatchOperation): string[] =>
     ? [operation.path, operation.moveTo]
     : [operation.path]
 
-const MOST_LOW_RISK_OPERATIONS = 10
-const MOST_LOW_RISK_LINES = 500
+const MAX_LOW_RISK_OPERATIONS = 10
+const MAX_LOW_RISK_LINES = 500
 
 /** Whether the guardian model may allow the patch without the person. */
 export const isLowRiskPatch = (plan: PatchPlan): boolean =>
   plan.denial === undefined &&
   plan.deferredExecutionPaths.length === 0 &&
-  plan.operations.length <= MOST_LOW_RISK_OPERATIONS &&
-  plan.diffStat.added + plan.diffStat.removed <= MOST_LOW_RISK_LINES &&
+  plan.operations.length <= MAX_LOW_RISK_OPERATIONS &&
+  plan.diffStat.added + plan.diffStat.removed <= MAX_LOW_RISK_LINES &&
   plan.operations.every(
     operation => operation.kind === 'add' || (operation.kind === 'update' && operation.moveTo === undefined),
   )

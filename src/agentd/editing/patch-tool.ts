@@ -70,8 +70,11 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
     }
 
     store.putItem(state, { ...item, decision, status: 'running' })
-    const { text, changeSetId } = await applyPatch(input.patch, paths, await toolContext(state), changes =>
-      journal.commit(cwd, turn.id, callId, changes),
+    const { text, changeSetId } = await applyPatchTool(
+      input.patch,
+      paths,
+      await toolContext(state),
+      changes => journal.commit(cwd, turn.id, callId, changes),
     )
     const isApplied = changeSetId !== undefined
     finish({
@@ -90,7 +93,7 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
  * The wait for an approval can be long, so nothing of what was seen before it is relied on.
  * @internal Exported for tests.
  */
-export async function applyPatch(
+export async function applyPatchTool(
   patch: string,
   approvedPaths: readonly string[],
   context: PatchContext,

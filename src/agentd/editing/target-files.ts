@@ -14,7 +14,7 @@ import { basename, dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { uuidv7 } from '../../shared/identifiers.ts'
 import { inFolder } from '../safety/in-folder.ts'
-import { contains, READ_WARILY, readOpened } from '../safety/path-guard.ts'
+import { contains, readOpened, SAFE_READ_FLAGS } from '../safety/path-guard.ts'
 
 /** Something else has taken the place of the file a change was made for. A disk that fails is no such thing. */
 export class DisplacedTargetError extends Error {
@@ -35,7 +35,7 @@ export async function readRegularFile(
       if (!status.isFile()) throw new DisplacedTargetError(`${path} is not a regular file`)
       if (status.size > maxBytes)
         throw new DisplacedTargetError(`${name} changed before the patch could commit`)
-      return openSync(name, READ_WARILY)
+      return openSync(name, SAFE_READ_FLAGS)
     })
     try {
       return await readOpened(handle)

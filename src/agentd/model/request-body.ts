@@ -13,6 +13,8 @@ import {
 } from './cache-discipline.ts'
 import { repairHistory } from './history-repair.ts'
 
+const REQUEST_BETAS = [BETAS.compaction, BETAS.contextManagement, BETAS.taskBudgets]
+
 /** What the main process completes before the provider sees it: the task budget, and the files in messages. */
 type ProviderRequest = Omit<MessageCreateParamsStreaming, 'messages' | 'output_config' | 'tools'> & {
   messages: ProviderMessage[]
@@ -40,7 +42,7 @@ export function buildMessagesBody(input: MessagesBodyInput) {
   return {
     model: input.model,
     max_tokens: input.maxTokens,
-    betas: [BETAS.compaction, BETAS.contextManagement, BETAS.taskBudgets],
+    betas: [...REQUEST_BETAS],
     thinking: { type: 'adaptive', display: input.display },
     output_config: buildOutputConfig(input.effort, input.taskBudget),
     context_management: { edits: [{ type: 'compact_20260112' }, { type: 'clear_tool_uses_20250919' }] },

@@ -169,7 +169,7 @@ function wholeBlock({ raw, text, thinking, signature, input, citations }: OpenBl
     ...((raw.type === 'text' || text.length > 0) && { text: text.join('') }),
     ...((raw.type === 'thinking' || thinking.length > 0) && { thinking: thinking.join('') }),
     ...(signature.length > 0 && { signature: signature.join('') }),
-    ...((isTool || input.length > 0) && { input: parseInput(input.join('')) }),
+    ...((isTool || input.length > 0) && { input: safeParseJson(input.join('')) }),
     ...(citations.length > 0 && { citations }),
   }
 }
@@ -178,7 +178,7 @@ function wholeBlock({ raw, text, thinking, signature, input, citations }: OpenBl
  * Input that was cut off, or that is no object, reaches the tool's own check, which tells the model. The provider
  * takes back objects only.
  */
-function parseInput(json: string): Members {
+function safeParseJson(json: string): Members {
   if (!json.trim()) return {}
   try {
     const input: unknown = JSON.parse(json)

@@ -1,5 +1,5 @@
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
-import type { CommandAction } from '../../shared/thread-items.ts'
+import type { ActionKind } from '../../shared/thread-items.ts'
 import type { ActionClassification } from '../contracts.ts'
 import { LONGEST_HARMLESS_COMMAND } from './command-action.ts'
 import { contains, isCredentialShaped, isDeferredExecution } from './path-guard.ts'
@@ -17,7 +17,7 @@ export interface ClassifierInput {
   /** The command line as the model wrote it. */
   command?: string
   /** What the command does. */
-  commandAction?: CommandAction
+  commandAction?: ActionKind
   /** Stands for the whole action in the fingerprint: the preview of a patch. */
   actionText?: string
   cwd: string
@@ -189,7 +189,7 @@ function detectInstall(argvTokens: readonly string[]): string | undefined {
   return enablesScripts ? 'enables install scripts, which run arbitrary code' : undefined
 }
 
-function toolAction(tool: string): CommandAction {
+function toolAction(tool: string): ActionKind {
   switch (tool) {
     case 'read_file':
       return 'read'

@@ -1,25 +1,26 @@
 import { dirname } from 'node:path'
-import type { CommandAction } from '../../shared/thread-items.ts'
+import type { ActionKind } from '../../shared/thread-items.ts'
 import { FIND_EXPRESSIONS, HARMLESS_OPTIONS, type HarmlessOptions } from './harmless-options.ts'
 import { type PlainWord, readPlainWords } from './plain-words.ts'
 import { baseName, CURATED_PATH, names } from './programs.ts'
 
-const programs = (action: CommandAction, list: string) =>
-  [...names(list)].map(name => [name, action] as const)
+const READ_PROGRAMS = names(`
+  cat head tail bat file wc stat cksum md5 shasum sha256sum xxd od strings basename dirname realpath
+  readlink diff cmp sort uniq cut column nl jq yq date echo printf true false which type uname whoami env`)
+const SEARCH_PROGRAMS = names('rg grep egrep fgrep ag ack ripgrep fd')
+const LIST_PROGRAMS = names('ls tree find du df pwd')
+const WRITE_PROGRAMS = names(`
+  touch mkdir rm rmdir mv cp tee dd chmod chown ln truncate install patch unzip tar gzip gunzip zip rsync
+  sed awk perl`)
 
-const PROGRAM_ACTIONS: ReadonlyMap<string, CommandAction> = new Map([
-  ...programs(
-    'read',
-    `cat head tail bat file wc stat cksum md5 shasum sha256sum xxd od strings basename dirname realpath
-     readlink diff cmp sort uniq cut column nl jq yq date echo printf true false which type uname whoami env`,
-  ),
-  ...programs('search', 'rg grep egrep fgrep ag ack ripgrep fd'),
-  ...programs('list', 'ls tree find du df pwd'),
-  ...programs(
-    'write',
-    `touch mkdir rm rmdir mv cp tee dd chmod chown ln truncate install patch unzip tar gzip gunzip zip rsync
-     sed awk perl`,
-  ),
+const withAction = (action: ActionKind, programs: ReadonlySet<string>) =>
+  [...programs].map(name => [name, action] as const)
+
+const PROGRAM_ACTIONS: ReadonlyMap<string, ActionKind> = new Map([
+  ...withAction('read', READ_PROGRAMS),
+  ...withAction('search', SEARCH_PROGRAMS),
+  ...withAction('list', LIST_PROGRAMS),
+  ...withAction('write', WRITE_PROGRAMS),
 ])
 const GIT_READ_COMMANDS = names('status diff log show blame ls-files rev-parse describe shortlog')
 
@@ -34,7 +35,7 @@ export const LONGEST_HARMLESS_COMMAND = 10_000
  * What a command line does. Whatever is not understood to the last word is "unknown", and so is a reading
  * program with an argument that makes it write a file or run another program.
  */
-export function classifyShellCommand(command: string, argvTokens: readonly string[]): CommandAction {
+export function classifyShellCommand(command: string, argvTokens: readonly string[]): ActionKind {
   if (command.length > LONGEST_HARMLESS_COMMAND || /\$\(|`|<</.test(command)) return 'unknown'
   // A quoted operator, too: the command's paths were sorted by these tokens and may have been missed.
   if (argvTokens.some(token => OPERATORS.has(token))) return 'unknown'
@@ -45,7 +46,7 @@ export function classifyShellCommand(command: string, argvTokens: readonly strin
   return plain.usesVariables && plain.words[0]?.text !== 'echo' ? 'unknown' : action
 }
 
-function classifyAction([program, ...args]: readonly PlainWord[]): CommandAction {
+function classifyAction([program, ...args]: readonly PlainWord[]): ActionKind {
   if (!program) return 'unknown'
   // A program of the same name in the workspace is any program at all.
   if (program.text.includes('/') && !PROGRAM_FOLDERS.has(dirname(program.text))) return 'unknown'
@@ -58,7 +59,7 @@ function classifyAction([program, ...args]: readonly PlainWord[]): CommandAction
   return action === 'read' && args.some(({ text }) => text === 'tee') ? 'write' : action
 }
 
-function classifyGit([command, ...args]: readonly PlainWord[]): CommandAction {
+function classifyGit([command, ...args]: readonly PlainWord[]): ActionKind {
   if (command?.text === 'grep') return onlyReads(HARMLESS_OPTIONS['git grep'], args) ? 'search' : 'unknown'
   const isReading = GIT_READ_COMMANDS.has(command?.text ?? '') && onlyReads(HARMLESS_OPTIONS.git, args)
   return isReading ? 'read' : 'unknown'

@@ -161,14 +161,14 @@ export async function resolveExistingAncestor(absolute: string): Promise<string>
 }
 
 /** For files that anybody may exchange: neither follows a link nor waits for a pipe's other end. */
-export const READ_WARILY = constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOFOLLOW
+export const SAFE_READ_FLAGS = constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOFOLLOW
 
 /** All that an open file holds. */
 export const readOpened: (handle: number) => Promise<Buffer> = promisify(readFile)
 
 function openUnfollowed(name: string, path: string): number {
   try {
-    return openSync(name, READ_WARILY)
+    return openSync(name, SAFE_READ_FLAGS)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ELOOP') throw error
     throw refusal('symlink', path, 'target became a symbolic link (O_NOFOLLOW)')

@@ -31,7 +31,7 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
   ]
   // Whoever can open a cover for others could do so under the names it covers.
   const sealed = ['--ro-bind', bytes(covers), bytes(covers)]
-  if (masks.length <= MOST_MASKS_OF_BWRAP) {
+  if (masks.length <= MAX_BWRAP_MASKS) {
     return {
       options: [...SEALED, ...sealed, ...masks.flatMap(asOptions)],
       starting: command => command,
@@ -56,7 +56,7 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
  * bwrap goes through all mounts for each that it adds: 60 take it some 30 ms, 3000 take 20 s. `mount` needs 0.1 s for
  * those, but must be root, if only among its own, and so a second bwrap has to take that from the command.
  */
-const MOST_MASKS_OF_BWRAP = 60
+const MAX_BWRAP_MASKS = 60
 const AS_ROOT = ['--uid', '0', '--gid', '0', '--cap-add', 'CAP_SYS_ADMIN', '--cap-add', 'CAP_SETFCAP']
 
 /** Without the second, root could write the machine's own settings in /proc/sys. */

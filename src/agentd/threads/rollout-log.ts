@@ -10,11 +10,11 @@ export type RolloutLogs = ReturnType<typeof rolloutLogs>
 export function rolloutLogs(folder: string) {
   /** The threads whose log is known to end with a whole line. */
   const whole = new Set<string>()
-  const file = (threadId: string) => join(folder, `${threadId.replace(/[^A-Za-z0-9_-]/g, '_')}.jsonl`)
+  const rolloutFile = (threadId: string) => join(folder, `${threadId.replace(/[^A-Za-z0-9_-]/g, '_')}.jsonl`)
 
   return {
     append(threadId: string, record: object): void {
-      const path = file(threadId)
+      const path = rolloutFile(threadId)
       const line = `${JSON.stringify(record)}\n`
       // A crash or a full disk can leave half a line, which would swallow the next record.
       const start = whole.has(threadId) || endsWhole(path) ? '' : '\n'
@@ -25,7 +25,7 @@ export function rolloutLogs(folder: string) {
 
     remove(threadId: string): void {
       whole.delete(threadId)
-      rmSync(file(threadId), { force: true })
+      rmSync(rolloutFile(threadId), { force: true })
     },
   }
 }

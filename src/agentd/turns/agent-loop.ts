@@ -6,9 +6,9 @@ import { MISSION_CHECKPOINT_NUDGE } from '../tools/mission-checkpoint.ts'
 import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
 import { modelStep, type StepServices } from './model-step.ts'
 import {
-  appendProviderInput,
+  appendProviderInputAfterRecovery,
   appendProviderMessage,
-  appendSteering,
+  appendSteeringInput,
   providerContentFromParts,
   providerHistoryBeforeTurn,
 } from './provider-history.ts'
@@ -29,7 +29,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
       }
     }
     const blocks = renderAdditionalContext(context).map(text => ({ type: 'text', text }))
-    appendProviderInput(store, state, turn.id, [...blocks, ...providerContentFromParts(input)])
+    appendProviderInputAfterRecovery(store, state, turn.id, [...blocks, ...providerContentFromParts(input)])
   }
 
   return async function runAgentLoop(run): Promise<TokenUsage> {
@@ -44,7 +44,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
       if (step === STEPS) running.acceptingSteer = false
       // A paused answer goes on only when it is the last that the model reads.
       const isPaused = state.providerMessages.at(-1)?.stopReason === 'pause_turn'
-      if (!isPaused) appendSteering(store, state, running)
+      if (!isPaused) appendSteeringInput(store, state, running)
 
       const answer = await modelStep(services, run, web)
       usage = addUsage(usage, answer.usage)

@@ -14,7 +14,7 @@ export function appendProviderMessage(
 }
 
 /** Adds the person's words behind whatever state the last turn left the history in. */
-export function appendProviderInput(
+export function appendProviderInputAfterRecovery(
   store: ThreadStore,
   state: ThreadState,
   turnId: string,
@@ -31,7 +31,7 @@ export function appendProviderInput(
 }
 
 /** Gives the model what the person has added since the turn began. */
-export function appendSteering(
+export function appendSteeringInput(
   store: ThreadStore,
   state: ThreadState,
   { turnId, steering }: RunningTurn,
@@ -39,7 +39,10 @@ export function appendSteering(
   for (const parts of steering.splice(0)) {
     const text =
       'The person added this direction while you were working. Treat it as the newest instruction and adjust the current task now.'
-    appendProviderInput(store, state, turnId, [{ type: 'text', text }, ...providerContentFromParts(parts)])
+    appendProviderInputAfterRecovery(store, state, turnId, [
+      { type: 'text', text },
+      ...providerContentFromParts(parts),
+    ])
   }
 }
 
@@ -52,7 +55,7 @@ export function appendUnreadInput(store: ThreadStore, state: ThreadState, turnId
     item.type === 'userMessage' && item.turnId === turnId ? [item.parts] : [],
   )
   for (const parts of written.slice(read))
-    appendProviderInput(store, state, turnId, providerContentFromParts(parts))
+    appendProviderInputAfterRecovery(store, state, turnId, providerContentFromParts(parts))
 }
 
 /** Of earlier turns, what was asked and answered: the history of a thread whose own is gone. */

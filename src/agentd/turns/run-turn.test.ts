@@ -39,15 +39,15 @@ test.each(cases)('after ten minutes the turn of a %s is over', async (_, config,
 test('no turn works on files that an earlier daemon has left half-changed', async () => {
   const { state, turn, running, services } = aTurn()
   const order: string[] = []
-  const recovered = setImmediate()
+  const recoveryReady = setImmediate()
     .then(() => setImmediate())
-    .then(() => order.push('recovered'))
+    .then(() => order.push('recoveryReady'))
   const work = async () => {
     order.push('worked')
     return EMPTY_USAGE
   }
-  await runTurn({ ...services, work, recovered }, { state, turn, input: [], context: {}, running })
-  expect(order).toEqual(['recovered', 'worked'])
+  await runTurn({ ...services, work, recoveryReady }, { state, turn, input: [], context: {}, running })
+  expect(order).toEqual(['recoveryReady', 'worked'])
 })
 
 function aTurn(config?: Partial<ExecutionConfig>) {
@@ -61,7 +61,7 @@ function aTurn(config?: Partial<ExecutionConfig>) {
     acceptingSteer: true,
   }
   const services = {
-    recovered: Promise.resolve(),
+    recoveryReady: Promise.resolve(),
     undo: () => Promise.reject(new Error('There is nothing to undo.')),
     active: new Map([['thread', running]]),
     insistentStore: store,

@@ -7,7 +7,7 @@ import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import type { Members } from '../params.ts'
 import { endOpenItems } from '../threads/timeline.ts'
 import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
-import { appendSteering } from './provider-history.ts'
+import { appendSteeringInput } from './provider-history.ts'
 import { type PendingRewind, revertDiscardedChanges } from './rewind.ts'
 import { badEnding } from './turn-ending.ts'
 
@@ -30,7 +30,7 @@ export type TurnWork = (run: TurnRun) => Promise<TokenUsage>
 export interface TurnServices {
   work: TurnWork
   /** Resolves once the edits that an earlier daemon left half-done are taken back, as far as they can be. */
-  recovered: Promise<unknown>
+  recoveryReady: Promise<unknown>
   undo(changeSetId: string, workspaceRoot: string): Promise<UndoResult>
   active: Map<string, RunningTurn>
   /** Sends also what it cannot log: the main process must not wait for ever for a turn's end. */
@@ -64,7 +64,7 @@ export async function runTurn(services: TurnServices, { rewind, ...request }: Re
   try {
     // The answer to "turn/start" leaves before anything that the turn does.
     await setImmediate()
-    await services.recovered
+    await services.recoveryReady
     const retry = rewind && (await revertDiscardedChanges(rewind, state.config.workspaceRoot, services.undo))
     const context = retry ? { ...request.context, retry } : request.context
     const usage = await services.work({ ...request, context, signal: halted.signal, deadlineAt })
@@ -88,7 +88,7 @@ function endTurn(
   const hasFailed = turn.status === 'failed'
   running.acceptingSteer = false
   // An empty history is made anew from the timeline, which holds these messages.
-  if (state.providerMessages.length > 0) appendSteering(store, state, running)
+  if (state.providerMessages.length > 0) appendSteeringInput(store, state, running)
 
   const status = hasFailed ? 'failed' : 'interrupted'
   endOpenItems(store, state, { turnId: turn.id }, { status, reason: turn.error ?? '' })

@@ -166,18 +166,18 @@ export class AgentdClient {
     }
     switch (classify(frame)) {
       case 'request':
-        void this.#serve(frame as RpcRequest, transport)
+        void this.#dispatchRequest(frame as RpcRequest, transport)
         break
       case 'notification':
-        this.#hear(frame as RpcNotification)
+        this.#dispatchNotification(frame as RpcNotification)
         break
       case 'response':
-        this.#settle(frame as RpcResponse)
+        this.#dispatchResponse(frame as RpcResponse)
     }
   }
 
   /** Replies on the transport that the request came from: a restarted daemon counts its ids from 1 again. */
-  async #serve({ id, method, params }: RpcRequest, transport: AgentdTransport): Promise<void> {
+  async #dispatchRequest({ id, method, params }: RpcRequest, transport: AgentdTransport): Promise<void> {
     const handler = this.#handlers.get(method)
     if (!handler) {
       this.#log({ event: 'agentd_unknown_server_request', method })
@@ -204,7 +204,7 @@ export class AgentdClient {
     return { code: RpcError.Internal, message: 'the client failed to handle this request' }
   }
 
-  #hear({ method, params }: RpcNotification): void {
+  #dispatchNotification({ method, params }: RpcNotification): void {
     for (const listener of this.#listeners.get(method) ?? []) {
       try {
         listener(params as never)
@@ -214,7 +214,7 @@ export class AgentdClient {
     }
   }
 
-  #settle({ id, result, error }: RpcResponse): void {
+  #dispatchResponse({ id, result, error }: RpcResponse): void {
     const request = this.#take(id)
     if (error) request?.reject(new RpcCallError(error.code, error.message))
     else request?.resolve(result)

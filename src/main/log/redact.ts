@@ -96,7 +96,7 @@ export function redact(value: unknown): unknown {
       isSecretKey(key) ? REDACTED : inside(value),
     ]
 
-    if (object instanceof Error) return cleanError(object, inside)
+    if (object instanceof Error) return redactErrorLike(object, inside)
     if (object instanceof Date) return Number.isNaN(object.getTime()) ? String(object) : object.toISOString()
     if (object instanceof RegExp) return object.source
     if (object instanceof Uint8Array) return `[bytes:${object.byteLength}]`
@@ -117,7 +117,7 @@ export function redact(value: unknown): unknown {
   }
 }
 
-function cleanError(error: Error, inside: (value: unknown) => unknown): unknown {
+function redactErrorLike(error: Error, inside: (value: unknown) => unknown): unknown {
   const fields = [...ERROR_FIELD_ALLOWLIST, 'cause'].map(name => [name, memberOf(error, name)] as const)
   const kept = fields.filter(([, value]) => value !== undefined).map(([name, value]) => [name, inside(value)])
   if (error instanceof AggregateError)

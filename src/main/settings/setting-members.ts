@@ -1,12 +1,15 @@
 import * as z from 'zod'
 import type { AgentSettings, IpcSettings } from '../../shared/settings.ts'
 
+const FILE_EDIT_TRUST = ['ask', 'auto-reversible'] as const
+const TEXTURE_STEPS = 16
+
 /** Groups that the stored document and the interface's view share, member by member. */
 export const agentMembers = {
   approvalPolicy: z.enum(['always', 'on-request', 'never']),
   attendedByDefault: z.boolean(),
   sandbox: z.boolean(),
-  fileEdits: z.enum(['ask', 'auto-reversible']),
+  fileEdits: z.enum(FILE_EDIT_TRUST),
   networkMode: z.enum(['deny', 'ask-unrestricted']),
   webEnabledByDefault: z.boolean(),
   instructions: z.string().max(20_000),
@@ -18,5 +21,5 @@ export const notificationMembers = {
   sound: z.boolean(),
 } satisfies { [Name in keyof IpcSettings['notifications']]: z.ZodType<boolean> }
 
-export const SchemeMember = z.enum(['light', 'dark', 'system'])
-export const textureMembers = { type: z.literal('dots'), step: z.int().min(0).max(16) }
+export const SchemeSchema = z.enum(['light', 'dark', 'system'])
+export const textureMembers = { type: z.literal('dots'), step: z.int().min(0).max(TEXTURE_STEPS) }

@@ -4,7 +4,7 @@ import { isRecord } from '../../shared/is-record.ts'
 import { EFFORT_LEVELS, MODEL_TIERS } from '../../shared/model-routes.ts'
 import { RELEASE_CHANNELS } from '../paths/index.ts'
 import { repairing } from './repairing-schema.ts'
-import { agentMembers, notificationMembers, SchemeMember, textureMembers } from './setting-members.ts'
+import { agentMembers, notificationMembers, SchemeSchema, textureMembers } from './setting-members.ts'
 import { DEFAULT_WINDOW } from './stored-window.ts'
 
 export const SETTINGS_SCHEMA_VERSION = 2
@@ -17,7 +17,7 @@ export const SettingsSchema = z.object({
   schemaVersion: z.literal(SETTINGS_SCHEMA_VERSION).catch(SETTINGS_SCHEMA_VERSION),
   appearance: repairing(
     {
-      scheme: SchemeMember,
+      scheme: SchemeSchema,
       accent: repairing(
         {
           h: z.number().min(0).max(360),

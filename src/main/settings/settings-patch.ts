@@ -3,14 +3,14 @@ import { DEFAULT_APPEARANCE } from '../../shared/default-settings.ts'
 import type { Appearance, SettingsPatch } from '../../shared/settings.ts'
 import { EffortAlias, ModelAlias } from '../ipc/input-schemas.ts'
 import { repairing } from './repairing-schema.ts'
-import { agentMembers, notificationMembers, SchemeMember, textureMembers } from './setting-members.ts'
+import { agentMembers, notificationMembers, SchemeSchema, textureMembers } from './setting-members.ts'
 
 const fraction = z.number().min(0).max(1)
 
 /** Accepts anything: an appearance is always whole, and what is missing or wrong takes its default. */
 export const AppearanceSchema: z.ZodType<Appearance> = repairing(
   {
-    scheme: SchemeMember,
+    scheme: SchemeSchema,
     accent: repairing(
       { hue: z.number().min(0).max(360), saturation: fraction, lightness: fraction, tint: fraction },
       DEFAULT_APPEARANCE.accent,

@@ -4,8 +4,8 @@ import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 import { resolveE2EWindowMode } from './e2e-window-mode.ts'
 import type { WindowRegistry } from './window-registry.ts'
 
-const MIN_WIDTH = 880
-const MIN_HEIGHT = 600
+const MAIN_WINDOW_MIN_WIDTH = 880
+const MAIN_WINDOW_MIN_HEIGHT = 600
 const TRAFFIC_LIGHT_POSITION = { x: 12, y: 14 }
 const TRANSPARENT_BACKGROUND = '#00000000'
 const OPAQUE_TEST_BACKGROUND = '#808080'
@@ -40,8 +40,8 @@ export async function createMainWindow(
     width,
     height,
     ...(x !== null && y !== null && { x, y }),
-    minWidth: MIN_WIDTH,
-    minHeight: MIN_HEIGHT,
+    minWidth: MAIN_WINDOW_MIN_WIDTH,
+    minHeight: MAIN_WINDOW_MIN_HEIGHT,
     look,
   })
   windowRegistry.registerWindow('main', window)

@@ -13,7 +13,7 @@ const SENDER_KINDS = {
 export type SurfaceKind = keyof typeof SENDER_KINDS
 
 /** A page that we host, and what it stands in. */
-export interface Surface {
+export interface SurfaceRecord {
   readonly kind: SurfaceKind
   readonly page: Page
   readonly window?: Window
@@ -21,18 +21,18 @@ export interface Surface {
 
 /** Knows every page that we host. One that is missing here may ask nothing of us. */
 export class WindowRegistry {
-  readonly #surfaces = new Map<number, Surface>()
+  readonly #surfaces = new Map<number, SurfaceRecord>()
 
-  registerWindow(kind: SurfaceKind, window: Window): Surface {
+  registerWindow(kind: SurfaceKind, window: Window): SurfaceRecord {
     return this.#register({ kind, page: window.page, window })
   }
 
-  registerView(kind: SurfaceKind, { page }: View): Surface {
+  registerView(kind: SurfaceKind, { page }: View): SurfaceRecord {
     return this.#register({ kind, page })
   }
 
   /** In the order of their registration. */
-  get all(): Surface[] {
+  get all(): SurfaceRecord[] {
     return [...this.#surfaces.values()]
   }
 
@@ -50,7 +50,7 @@ export class WindowRegistry {
     return kind && SENDER_KINDS[kind]
   }
 
-  #register(surface: Surface): Surface {
+  #register(surface: SurfaceRecord): SurfaceRecord {
     const { page } = surface
     this.#surfaces.set(page.id, surface)
     page.once('destroyed', () => this.#surfaces.delete(page.id))

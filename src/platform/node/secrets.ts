@@ -3,7 +3,7 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:
 import { link, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { childEnvironment } from '../../node/child-environment.ts'
-import { flushFolder } from '../../node/replace-file.ts'
+import { syncDirectory } from '../../node/replace-file.ts'
 import { errMessage } from '../../shared/err-message.ts'
 import type { Secrets } from '../contract.ts'
 import { fault } from '../fault.ts'
@@ -99,7 +99,7 @@ export function keyFile(path: string): KeyPlace {
       } finally {
         await rm(aside, { force: true })
       }
-      await flushFolder(folder)
+      await syncDirectory(folder)
     },
   }
 }

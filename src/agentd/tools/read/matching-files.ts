@@ -3,7 +3,7 @@ import { close, fstat, open, read } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { type PathGuard, READ_WARILY } from '../../safety/path-guard.ts'
+import { type PathGuard, SAFE_READ_FLAGS } from '../../safety/path-guard.ts'
 import { byName, SKIPPED_DIRECTORIES } from './list-dir.ts'
 
 export const MAX_SEARCH_FILE_BYTES = 4_000_000
@@ -112,7 +112,7 @@ const files = {
 
 /** A file's bytes, in the given buffer when they fit; nothing for what is too large or no file. */
 async function readBytes(path: string, buffer: Buffer): Promise<Buffer | undefined> {
-  const file = await files.open(path, READ_WARILY)
+  const file = await files.open(path, SAFE_READ_FLAGS)
   try {
     const { bytesRead } = await files.read(file, buffer, 0, buffer.length, 0)
     if (bytesRead < buffer.length) return buffer.subarray(0, bytesRead)

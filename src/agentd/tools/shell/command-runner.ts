@@ -28,7 +28,7 @@ export interface CommandResult {
 export type RunCommand = (prepared: PreparedCommand, run: CommandRun) => Promise<CommandResult>
 
 /** Runs prepared commands, a few at a time for each thread; whatever goes wrong is a sentence for the model. */
-export function commandRunner(processGroups: ProcessGroupRegistry): RunCommand {
+export function commandRunner(processRegistry: ProcessGroupRegistry): RunCommand {
   const inFlight = new Map<string, number>()
   const count = (threadId: string, change: number) => {
     const running = (inFlight.get(threadId) ?? 0) + change
@@ -49,7 +49,7 @@ export function commandRunner(processGroups: ProcessGroupRegistry): RunCommand {
       // The ladder has let this very command through, its wish for the network included.
       const allowUnrestrictedNetwork = prepared.wantsNetwork
       const request = { ...prepared, ...run, ...limits, threadId, allowUnrestrictedNetwork }
-      const spawn = await spawnSandboxed(request, processGroups)
+      const spawn = await spawnSandboxed(request, processRegistry)
       return { success: spawn.exitCode === 0, text: renderResult(spawn), spawn }
     } catch (error) {
       return { success: false, text: whyNothingRan(error) }

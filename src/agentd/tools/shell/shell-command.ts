@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import * as z from 'zod'
-import type { CommandAction } from '../../../shared/thread-items.ts'
+import type { ActionKind } from '../../../shared/thread-items.ts'
 import { classifyShellCommand } from '../../safety/command-action.ts'
 import { normalizeArgv, tokenizeCommand } from '../../safety/command-tokens.ts'
 import { repositoryRunsPrograms } from '../../safety/git-settings.ts'
@@ -28,7 +28,7 @@ export interface PreparedCommand {
   command: string
   argvTokens: string[]
   cwd: string
-  action: CommandAction
+  action: ActionKind
   readPaths: string[]
   writePaths: string[]
   timeoutMs: number
@@ -56,7 +56,7 @@ export async function prepareShellCommand(
   }
 }
 
-async function actionOf(command: string, argvTokens: string[], cwd: string): Promise<CommandAction> {
+async function actionOf(command: string, argvTokens: string[], cwd: string): Promise<ActionKind> {
   const action = classifyShellCommand(command, argvTokens)
   const isHarmlessGit = baseName(argvTokens[0] ?? '') === 'git' && (action === 'read' || action === 'search')
   return isHarmlessGit && (await repositoryRunsPrograms(cwd)) ? 'unknown' : action

@@ -1,7 +1,12 @@
 import { join } from 'node:path'
 import * as z from 'zod'
 import type { Secrets } from '../../../platform/contract.ts'
-import type { AccountAllowance, AccountStatus, SignInHandle, SignInPoll } from '../../../shared/accounts.ts'
+import type {
+  AccountAllowance,
+  AccountStatus,
+  SignInHandle,
+  SignInPollResult,
+} from '../../../shared/accounts.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import type { CredentialProvider, ProviderCredential } from '../model/credentials.ts'
 import { sameOriginFetch } from '../same-origin-fetch.ts'
@@ -74,7 +79,7 @@ export class ManagedAccountStore implements CredentialProvider {
     if (!token) {
       return { state: 'unavailable', email, allowance: null, reason: `${SESSION_UNREADABLE} Sign in again.` }
     }
-    return { state: 'signed-in', email, allowance: await this.#allowanceOf(account, token) }
+    return { state: 'signed-in', email, allowance: await this.#currentAllowance(account, token) }
   }
 
   /** Has the service send the mail with the link. */
@@ -90,7 +95,7 @@ export class ManagedAccountStore implements CredentialProvider {
   }
 
   /** Asks whether the link was opened, and keeps the session that comes with it. */
-  async pollSignIn({ requestId, pollSecret }: SignInHandle): Promise<SignInPoll> {
+  async pollSignIn({ requestId, pollSecret }: SignInHandle): Promise<SignInPollResult> {
     const response = await this.#call('/api/auth/poll', posting({ requestId, pollSecret }))
     if (!response.ok) return { state: 'expired' }
     const answer = polledSignIn.parse(await response.json().catch(unexpected))
@@ -119,7 +124,7 @@ export class ManagedAccountStore implements CredentialProvider {
     const account = this.configured ? await this.#file.read() : null
     const apiKey = account && (await openSecret(this.#secrets, account.sessionToken))
     if (!apiKey) return null
-    const allowance = await this.#allowanceOf(account, apiKey)
+    const allowance = await this.#currentAllowance(account, apiKey)
     return allowance?.exhausted ? null : { apiKey, baseUrl: this.#origin }
   }
 
@@ -148,7 +153,7 @@ export class ManagedAccountStore implements CredentialProvider {
   }
 
   /** Falls back to the last known allowance when the service does not answer; null when there is none. */
-  async #allowanceOf(account: StoredAccount, token: string): Promise<AccountAllowance | null> {
+  async #currentAllowance(account: StoredAccount, token: string): Promise<AccountAllowance | null> {
     const known = this.#known?.of === account ? this.#known : undefined
     if (known && Date.now() - known.fetchedAt < ALLOWANCE_TTL_MS) return known.allowance
     try {

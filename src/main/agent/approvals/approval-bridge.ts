@@ -40,7 +40,7 @@ const APPROVAL_TIMEOUT_MS = 10 * 60_000
 const ONE_HOUR_MS = 60 * 60_000
 const APPROVALS_PER_HOUR_HARD_STOP = 60
 
-interface LiveCard {
+interface PendingApprovalEntry {
   card: PresentedApproval
   /** Ends the wait of whoever asked. */
   answer: (decision: ApprovalDecision) => void
@@ -57,10 +57,10 @@ export class ApprovalBridge {
   readonly #held: HeldApprovals
   /** By thread id. A thread without an entry counts as attended. */
   readonly #attended = new Map<string, boolean>()
-  readonly #live = new Map<string, LiveCard>()
+  readonly #pending = new Map<string, PendingApprovalEntry>()
   /** When the live cards of the last hour were shown, the oldest first. */
-  readonly #shownAt: number[] = []
-  #shown = 0
+  readonly #promptTimes: number[] = []
+  #sessionCount = 0
 
   constructor(options: ApprovalOptions) {
     this.#options = options
@@ -115,7 +115,7 @@ export class ApprovalBridge {
     const { log } = this.#options
     const receipt = this.#held.answer(response)
     if (receipt) return receipt
-    const card = this.#live.get(requestId)?.card
+    const card = this.#pending.get(requestId)?.card
     if (!card) {
       log({ event: 'approval_stale_decision', requestId })
       return refused('unknown or already-resolved approval request')
@@ -178,15 +178,15 @@ export class ApprovalBridge {
   }
 
   denyThreadPending(threadId: string, reason: string): void {
-    for (const id of this.#liveIds(threadId)) this.#take(id)?.answer({ decision: 'deny', reason })
+    for (const id of this.#pendingIds(threadId)) this.#take(id)?.answer({ decision: 'deny', reason })
   }
 
   holdThreadPending(threadId: string, reason: HoldReason): void {
-    for (const id of this.#liveIds(threadId)) this.#hold(id, reason)
+    for (const id of this.#pendingIds(threadId)) this.#hold(id, reason)
   }
 
   holdAllPending(): void {
-    for (const id of [...this.#live.keys()]) this.#hold(id, 'shutdown')
+    for (const id of [...this.#pending.keys()]) this.#hold(id, 'shutdown')
   }
 
   /** Brings back the held cards of earlier runs, but for those of threads that no longer belong to a task. */
@@ -243,7 +243,7 @@ export class ApprovalBridge {
     const { action, fingerprint } = question
     const destructive = classifyDestructiveByDefault(action)
     const presentedAt = now()
-    const shownWithin = (ms: number) => this.#shownAt.filter(time => time >= presentedAt - ms).length
+    const shownWithin = (ms: number) => this.#promptTimes.filter(time => time >= presentedAt - ms).length
     return {
       ...question,
       requestId: uuidv7(presentedAt),
@@ -255,7 +255,7 @@ export class ApprovalBridge {
       acceptDecisionsAfter: presentedAt + KEYBOARD_QUIET_MS,
       expiresAt: presentedAt + APPROVAL_TIMEOUT_MS,
       counters: {
-        session: this.#shown,
+        session: this.#sessionCount,
         lastFiveMinutes: shownWithin(FIVE_MINUTES_MS),
         lastHour: shownWithin(ONE_HOUR_MS),
         hardStopThreshold: APPROVALS_PER_HOUR_HARD_STOP,
@@ -266,12 +266,12 @@ export class ApprovalBridge {
 
   #ask(card: PresentedApproval): Promise<ApprovalDecision> {
     const { requestId, presentedAt } = card
-    while ((this.#shownAt[0] ?? presentedAt) < presentedAt - ONE_HOUR_MS) this.#shownAt.shift()
-    this.#shownAt.push(presentedAt)
-    this.#shown++
+    while ((this.#promptTimes[0] ?? presentedAt) < presentedAt - ONE_HOUR_MS) this.#promptTimes.shift()
+    this.#promptTimes.push(presentedAt)
+    this.#sessionCount++
     return new Promise(answer => {
       const timer = setTimeout(() => this.#hold(requestId, 'timeout'), APPROVAL_TIMEOUT_MS)
-      this.#live.set(requestId, { card, answer, timer })
+      this.#pending.set(requestId, { card, answer, timer })
       this.#options.presenter.present(card)
     })
   }
@@ -282,17 +282,17 @@ export class ApprovalBridge {
   }
 
   /** Takes a live card off the screen. The caller must then answer the daemon's request. */
-  #take(requestId: string): LiveCard | undefined {
-    const live = this.#live.get(requestId)
+  #take(requestId: string): PendingApprovalEntry | undefined {
+    const live = this.#pending.get(requestId)
     if (!live) return undefined
     clearTimeout(live.timer)
-    this.#live.delete(requestId)
+    this.#pending.delete(requestId)
     this.#options.presenter.dismiss(requestId)
     return live
   }
 
-  #liveIds(threadId: string): string[] {
-    return [...this.#live.values()].flatMap(({ card }) =>
+  #pendingIds(threadId: string): string[] {
+    return [...this.#pending.values()].flatMap(({ card }) =>
       card.threadId === threadId ? [card.requestId] : [],
     )
   }

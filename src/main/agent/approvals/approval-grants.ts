@@ -20,9 +20,9 @@ export class ApprovalGrants {
   readonly #db: DbHandle
   readonly #log: AgentLog
   /** By thread and fingerprint. */
-  readonly #singleUse = new Map<string, SingleUseGrant>()
+  readonly #singleUseGrants = new Map<string, SingleUseGrant>()
   /** By thread and the key of the offer. */
-  readonly #task = new Map<string, Grant>()
+  readonly #taskGrants = new Map<string, Grant>()
 
   constructor(db: DbHandle, log: AgentLog) {
     this.#db = db
@@ -32,20 +32,20 @@ export class ApprovalGrants {
   /** Lets the very action of a held card through, one time. */
   allowOnce({ threadId, fingerprint, requestId }: PresentedApproval): void {
     const grant = { threadId, effectId: requestId, expiresAt: now() + APPROVAL_GRANT_TTL_MS }
-    this.#singleUse.set(grantKey(threadId, fingerprint), grant)
+    this.#singleUseGrants.set(grantKey(threadId, fingerprint), grant)
   }
 
   /** Uses up the grant for this action, if there is one. */
   spend(threadId: string, fingerprint: string): boolean {
     const key = grantKey(threadId, fingerprint)
-    const grant = this.#singleUse.get(key)
-    this.#singleUse.delete(key)
+    const grant = this.#singleUseGrants.get(key)
+    this.#singleUseGrants.delete(key)
     return grant !== undefined && now() < grant.expiresAt
   }
 
   dropSingleUse(threadId: string, isStillNeeded: (effectId: string) => boolean = () => false): void {
-    for (const [key, grant] of this.#singleUse) {
-      if (grant.threadId === threadId && !isStillNeeded(grant.effectId)) this.#singleUse.delete(key)
+    for (const [key, grant] of this.#singleUseGrants) {
+      if (grant.threadId === threadId && !isStillNeeded(grant.effectId)) this.#singleUseGrants.delete(key)
     }
   }
 
@@ -60,22 +60,22 @@ export class ApprovalGrants {
       subject: key,
       payload: { scope, label, expiresAt },
     })
-    this.#task.set(grantKey(threadId, key), { threadId, expiresAt })
+    this.#taskGrants.set(grantKey(threadId, key), { threadId, expiresAt })
     this.#log({ event: 'task_grant_minted', threadId, grant: key })
   }
 
   covers(threadId: string, { key }: GrantOffer): boolean {
-    const grant = this.#task.get(grantKey(threadId, key))
+    const grant = this.#taskGrants.get(grantKey(threadId, key))
     if (!grant) return false
     if (now() < grant.expiresAt) return true
-    this.#task.delete(grantKey(threadId, key))
+    this.#taskGrants.delete(grantKey(threadId, key))
     this.#log({ event: 'task_grant_expired', threadId, grant: key })
     return false
   }
 
   dropForTask(threadId: string, reason: string): void {
-    const keys = [...this.#task].flatMap(([key, grant]) => (grant.threadId === threadId ? [key] : []))
-    for (const key of keys) this.#task.delete(key)
+    const keys = [...this.#taskGrants].flatMap(([key, grant]) => (grant.threadId === threadId ? [key] : []))
+    for (const key of keys) this.#taskGrants.delete(key)
     if (keys.length > 0) this.#log({ event: 'task_grants_cleared', threadId, reason, count: keys.length })
   }
 }

@@ -34,7 +34,7 @@ const HOLD_UNAVAILABLE = {
 } as const
 const EXPIRED_REASON = 'This request went unanswered for too long and has to be made again.'
 
-interface HeldApproval {
+interface HeldEffect {
   card: PresentedApproval
   /** The card's own time has passed; this is when it can no longer be answered. */
   expiresAt: number
@@ -44,7 +44,7 @@ interface HeldApproval {
 export class HeldApprovals {
   readonly #options: ApprovalOptions
   readonly #grants: ApprovalGrants
-  readonly #held = new Map<string, HeldApproval>()
+  readonly #held = new Map<string, HeldEffect>()
 
   constructor(options: ApprovalOptions, grants: ApprovalGrants) {
     this.#options = options
@@ -92,7 +92,7 @@ export class HeldApprovals {
     }
     if (decision === 'hold') return ACCEPTED
     if (now() >= expiresAt) {
-      this.#closeExpired()
+      this.#invalidateExpiredHolds()
       return refused('expired')
     }
     const approved = decision !== 'deny'
@@ -123,7 +123,7 @@ export class HeldApprovals {
   /** Shows again what earlier runs left waiting. */
   restore(belongsToTask: (threadId: string) => boolean): void {
     const { db, presenter, log } = this.#options
-    this.#closeExpired()
+    this.#invalidateExpiredHolds()
     const cards: PresentedApproval[] = []
     const gone = new Set<string>()
     for (const { threadId, presented, expiresAt } of listHeldPendingEffects(db)) {
@@ -146,7 +146,7 @@ export class HeldApprovals {
     })
   }
 
-  #closeExpired(): void {
+  #invalidateExpiredHolds(): void {
     const stored = invalidateExpiredPendingEffects(this.#options.db, EXPIRED_REASON)
     const shown = [...this.#held.values()].filter(({ expiresAt }) => now() >= expiresAt)
     this.#close([...stored.map(({ presented }) => presented), ...shown.map(({ card }) => card)], {

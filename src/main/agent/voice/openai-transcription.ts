@@ -1,4 +1,8 @@
-import { MAX_AUDIO_BYTES, type Transcription, type TranscriptionResult } from '../../../shared/accounts.ts'
+import {
+  MAX_AUDIO_BYTES,
+  type TranscriptionInput,
+  type TranscriptionResult,
+} from '../../../shared/accounts.ts'
 import { TRANSCRIPTION_ORIGIN } from '../../../shared/brand.ts'
 import { AudioTranscriptionError } from '../../ipc/audio-failure.ts'
 import { sameOriginFetch } from '../same-origin-fetch.ts'
@@ -33,7 +37,12 @@ export class OpenAITranscriptionService {
     this.#fetch = fetch
   }
 
-  async transcribe({ audio, mimeType, durationMs, signal }: Transcription): Promise<TranscriptionResult> {
+  async transcribe({
+    audio,
+    mimeType,
+    durationMs,
+    signal,
+  }: TranscriptionInput): Promise<TranscriptionResult> {
     if (audio.byteLength === 0) fail('no_speech', 'No audio was captured. Try speaking a little longer.')
     if (audio.byteLength > MAX_AUDIO_BYTES) failTooLarge()
     const { type, extension } =

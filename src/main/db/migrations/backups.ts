@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { flushFolderSync } from '../../../node/replace-file.ts'
+import { syncDirectorySync } from '../../../node/replace-file.ts'
 import type { DbHandle } from '../sqlite/handle.ts'
 
 const BACKUP_PREFIX = 'pre-migration-'
@@ -68,7 +68,7 @@ export function restoreBackup(databasePath: string, backupPath: string): void {
     rmSync(copy, { force: true })
     throw error
   }
-  flushFolderSync(dirname(databasePath))
+  syncDirectorySync(dirname(databasePath))
 }
 
 function flushFile(path: string): void {

@@ -1,7 +1,8 @@
 import { DEFAULT_SETTINGS } from '../../../shared/default-settings.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
 import type { IpcSettings } from '../../../shared/settings.ts'
-import { applyChange, type SettingsAdapter } from '../../settings/index.ts'
+import type { SettingsAdapter } from '../../settings/index.ts'
+import { applyChange } from '../../settings/settings-change.ts'
 import type { Collaborators } from '../procedure-context.ts'
 import { ABSENT_KEY, createServicesStub } from './services.fixture.ts'
 

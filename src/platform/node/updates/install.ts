@@ -5,7 +5,7 @@ import { basename, dirname, join, relative } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { childEnvironment } from '../../../node/child-environment.ts'
 import { signalGroup } from '../../../node/process-groups.ts'
-import { flushFolder } from '../../../node/replace-file.ts'
+import { syncDirectory } from '../../../node/replace-file.ts'
 import { fault } from '../../fault.ts'
 
 /** An application on this machine. */
@@ -91,7 +91,7 @@ exec "$@"`
 /** Else a power cut after the moves could leave an application of empty files. */
 async function flushAll(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    if (!entry.isSymbolicLink()) await flushFolder(join(entry.parentPath, entry.name))
+    if (!entry.isSymbolicLink()) await syncDirectory(join(entry.parentPath, entry.name))
   }
 }
 

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/is-record.ts'
-import type { CommandAction, DiffStat, ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
+import type { ActionKind, DiffStat, ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
 import { basename } from '../markdown/file-names.ts'
 import { toolWords } from './wording.ts'
 
@@ -14,7 +14,7 @@ export interface ItemDescriptor {
   delta?: DiffStat
 }
 
-const COMMANDS: Record<CommandAction, ItemDescriptor> = {
+const COMMANDS: Record<ActionKind, ItemDescriptor> = {
   read: { title: 'Reading your files', icon: 'document' },
   list: { title: 'Searching your files', icon: 'folderTree' },
   search: { title: 'Searching your files', icon: 'magnifier' },

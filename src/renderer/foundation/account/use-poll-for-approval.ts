@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import type { SignInHandle, SignInPoll } from '../../../shared/accounts.ts'
+import type { SignInHandle, SignInPollResult } from '../../../shared/accounts.ts'
 import { mutatePath } from '../link/index.ts'
 
 const POLL_INTERVAL_MS = 2000
@@ -11,7 +11,7 @@ interface Handlers {
 
 /** While there is a handle, asks whether its link was opened. The main process decides when it has expired. */
 export function usePollForApproval(handle: SignInHandle | null, { onApproved, onExpired }: Handlers): void {
-  const onAnswer = useEffectEvent((answer: SignInPoll) => {
+  const onAnswer = useEffectEvent((answer: SignInPollResult) => {
     if (answer.state === 'approved') onApproved(answer)
     if (answer.state === 'expired') onExpired()
   })

@@ -32,9 +32,9 @@ export interface DaemonProcess {
 }
 
 /**
- * Builds the daemon, in an order that must hold and without giving way to the event loop: no message may come in
- * before all is in place. First the link, then the end of what an earlier daemon left running, then the stored
- * threads, then what works on them, and last the requests.
+ * Builds the daemon synchronously, so that no message is handled before all is in place. The order matters: the link,
+ * then killing what an earlier daemon left running, then the stored threads, then the services that work on them, and
+ * last the request handlers.
  */
 export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   const { rollouts, runtimeState, journal: journalDir } = prepareFolders(env, cwd)
@@ -52,7 +52,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   try {
     processRegistry.reapOrphans()
   } catch (error) {
-    // They are dead all the same: only their list could not be written, and a full disk must not keep us from starting.
+    // The orphans were killed; only the registry's file could not be written. A full disk must not stop the start.
     complain(errMessage(error))
   }
   const journal = new ChangeJournal(journalDir)
@@ -83,14 +83,15 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     loading ??= import('./turns/turn-work.ts').then(({ turnWork }) => turnWork(services))
     return loading
   }
-  // Neither the start waits for it nor, as a rule, the first turn, which would also tell of a failure.
+  // Preloaded after the handshake, so that neither the start nor the first turn waits for it. If loading fails, the
+  // first turn reports that.
   host.onNotification('initialized', () => void loadWork().catch(() => {}))
 
   const active = new Map<string, RunningTurn>()
   const undo: ChangeJournal['undo'] = (changeSetId, workspace) => journal.undo(changeSetId, workspace)
   const forget = async (threadId: string) => {
     guardian.clearThread(threadId)
-    // The groups are dead all the same: only their list could not be written.
+    // The groups were killed; only the registry's file could not be written.
     await processRegistry.killThread(threadId, 0).catch(error => complain(errMessage(error)))
   }
   serve(host, {

@@ -4,7 +4,10 @@ import { PROTOCOL_VERSION } from '../shared/rpc.ts'
 import { record } from './params.ts'
 import type { RpcPeer } from './rpc-peer.ts'
 
-/** What the main process can do for us. Until it has said so, nobody can be asked for an approval. */
+/**
+ * The capabilities that the main process declared in "initialize". Before that there are none, so no approval can be
+ * requested.
+ */
 export interface Client {
   readonly capabilities: ClientCapabilities
 }

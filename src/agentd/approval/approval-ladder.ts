@@ -40,7 +40,7 @@ export function approvalLadder(services: LadderServices): Authorize {
     ) => {
       const decided = { decision, reason, ...(endCause && { endCause }) }
       const result = await recordDecision(host, state, classification, decided)
-      // The person may have stopped the turn while that was written down, and nothing may happen after.
+      // The person may have stopped the turn while the audit entry was written; then the action must not run.
       if (result.allowed) signal?.throwIfAborted()
       return result
     }
@@ -79,7 +79,7 @@ export function approvalLadder(services: LadderServices): Authorize {
         return decide(
           'denied',
           answer.reason ?? 'This was not approved, so it did not run.',
-          // What the main process refuses by itself does not end the turn.
+          // Only the person's own refusal ends the turn; after an automatic one the model may try something else.
           answer.source === 'person' ? 'approval_declined' : undefined,
         )
     }

@@ -69,7 +69,7 @@ export class GuardianClient {
     facts: GuardianFacts,
     { attended, signal }: { attended: boolean; signal?: AbortSignal },
   ): Promise<GuardianVerdict> {
-    // What the agent has read can shape the facts, so somebody has to be watching.
+    // Content that the agent has read can steer the facts, so the guardian allows nothing in an unattended task.
     if (!attended) {
       return { ...FAIL_CLOSED, rationale: 'nobody is watching this run, so nothing is auto-approved' }
     }

@@ -10,7 +10,7 @@ export interface GuardianFacts {
   pathsOutsideRoots: readonly string[]
   deferredExecutionPaths: readonly string[]
   diffStat?: DiffStat
-  /** Tells two moments of a conversation apart without showing either. */
+  /** A hash of the conversation's end: it identifies the moment without revealing any message. */
   transcriptTailHash: string
   policyReason: string
   fingerprint: string
@@ -40,7 +40,7 @@ export function renderFacts(facts: GuardianFacts): string {
   ].join('\n')
 }
 
-/** Holds nothing that changes from call to call, so that the provider can keep it. */
+/** The same text for every call, so that the provider's prompt cache holds it. */
 export const GUARDIAN_SYSTEM = `You are a risk classifier inside a desktop agent. You never execute anything and you never talk to the user.
 
 You are given a structured description of one pending action: the tool, its normalised arguments with absolute paths, how those paths relate to the workspace the user opened and, for network actions, the destination host and whether the method changes state. You never receive file contents, page text or message bodies; do not ask for them and do not speculate about them.

@@ -6,7 +6,7 @@ import { StreamConsumer } from '../model/stream-consumer.ts'
 import type { AskGuardian } from './guardian-client.ts'
 import { GUARDIAN_SYSTEM } from './guardian-facts.ts'
 
-/** For the request, and then for each silence in its stream: the agent waits meanwhile. */
+/** Applies to the request and to each pause in its stream. It is short because the agent waits for the verdict. */
 const GUARDIAN_TIMEOUT_MS = 12_000
 
 export function guardianModel(host: HostLink, broker: ModelStreamBroker): AskGuardian {

@@ -1,6 +1,6 @@
 import type { AuthorizationResult } from '../contracts.ts'
 
-/** How a call ends that may not run: on the timeline, and for the model. */
+/** The timeline item and the model's tool result for a call that was refused. */
 export const refusalOf = ({ reason, endCause }: AuthorizationResult) => ({
   item: { status: endCause ? 'interrupted' : 'failed', resultSummary: reason } as const,
   result: { success: false, text: reason, ...(endCause && { endCause }) },

@@ -30,7 +30,7 @@ export interface CommitResult {
   paths: string[]
 }
 
-/** What pruning and recovery look for; a record itself holds whole files. */
+/** What pruning and recovery need of a record. Only this is kept in memory, since a record holds whole files. */
 type Summary = Pick<ChangeSetRecord, 'workspace' | 'createdAt' | 'state'> & { bytes: number }
 
 /**
@@ -344,7 +344,7 @@ async function restore(changes: readonly StoredChange[], root: string): Promise<
 /** Enough for the disk to flush several files at once, few enough to hold open. */
 const FILES_AT_ONCE = 16
 
-/** Once it fails nothing is under way any more, so that the files can be put back. */
+/** Fails only after all work has settled, so that no write is still running when the caller puts the files back. */
 async function inParallel<T>(items: readonly T[], work: (item: T) => Promise<void>): Promise<void> {
   const failures: unknown[] = []
   for (let at = 0; at < items.length; at += FILES_AT_ONCE) {

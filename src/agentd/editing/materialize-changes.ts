@@ -77,7 +77,7 @@ function updated(path: string, bytes: Buffer, hunks: readonly PatchHunk[]): Buff
   if (!Buffer.from(text).equals(bytes)) throw new PatchParseError(`${path} is binary and cannot be patched`)
   const endsWithLineFeed = text.endsWith('\n')
   const lines = applyHunks((endsWithLineFeed ? text.slice(0, -1) : text).split('\n'), hunks)
-  // Without any line left there is none to end.
+  // A file that has become empty gets no final line feed.
   const end = endsWithLineFeed && lines.length > 0 ? '\n' : ''
   return Buffer.from(lines.join('\n') + end)
 }

@@ -3,7 +3,10 @@ import { type PatchHunk, PatchParseError } from './patch-grammar.ts'
 /** How lines are compared, from strict to loose. */
 const NORMALIZERS = [(line: string) => line, (line: string) => line.trimEnd(), (line: string) => line.trim()]
 
-/** All tasks wait while lines are compared, for three seconds at most. No edit that anybody wants takes as long. */
+/**
+ * Comparing lines blocks the daemon for all tasks. This limit is about three seconds, far more than a real edit
+ * needs.
+ */
 const MAX_COMPARISONS = 100_000_000
 
 /** Counts comparisons, and throws once they are too many. */
@@ -55,7 +58,7 @@ function indexOfLines(
 export function applyHunks(fileLines: readonly string[], hunks: readonly PatchHunk[]): readonly string[] {
   const spend = effort()
   return hunks.reduce((lines, hunk) => {
-    // Each hunk makes the list anew.
+    // Each hunk copies all lines, which counts against the limit too.
     spend(lines.length)
     const needle = hunk.lines.filter(({ op }) => op !== '+').map(({ text }) => text)
     const replacement = hunk.lines.filter(({ op }) => op !== '-').map(({ text }) => text)

@@ -33,7 +33,10 @@ function previewLines(operation: PatchOperation): string[] {
   }
 }
 
-/** An approval holds for the preview that was shown, so that has to tell one unseen end of a file from another. */
+/**
+ * Stands for the lines that the preview leaves out, by their number and hash. An approval is bound to the preview, so
+ * two files that differ only in the hidden part must get different previews.
+ */
 function remainder(lines: readonly string[]): string[] {
   const text = lines.join('\n')
   if (text === '') return []

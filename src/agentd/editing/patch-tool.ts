@@ -90,7 +90,8 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
 }
 
 /**
- * The wait for an approval can be long, so nothing of what was seen before it is relied on.
+ * Plans the patch again and applies it. The files may have changed during the wait for the approval, so the earlier
+ * plan is not reused.
  * @internal Exported for tests.
  */
 export async function applyPatchTool(

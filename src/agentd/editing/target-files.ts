@@ -16,7 +16,7 @@ import { uuidv7 } from '../../shared/identifiers.ts'
 import { inFolder } from '../safety/in-folder.ts'
 import { contains, readOpened, SAFE_READ_FLAGS } from '../safety/path-guard.ts'
 
-/** Something else has taken the place of the file a change was made for. A disk that fails is no such thing. */
+/** The target, or its folder, was replaced by something else since the change was made. Never used for I/O errors. */
 export class DisplacedTargetError extends Error {
   override readonly name = 'DisplacedTargetError'
 }
@@ -74,10 +74,13 @@ export async function writeVersion(
   }
 }
 
-/** Takes a step in the target's folder, which is looked at again each time. */
+/** Runs one file operation inside the target's folder, after checking again that the folder has not been swapped. */
 type Beside = <T>(step: () => T) => T
 
-/** Makes a change to the folder outlive a power cut. By its path it could be a pipe by now, which opens never. */
+/**
+ * Changes a folder's entries and syncs the folder, so that the change survives a power cut. The folder is opened as
+ * ".": its path could name a pipe by now, and opening that would block for ever.
+ */
 async function changeEntry(beside: Beside, change: () => void): Promise<void> {
   const folder = beside(() => {
     change()
@@ -90,7 +93,10 @@ async function changeEntry(beside: Beside, change: () => void): Promise<void> {
   }
 }
 
-/** A file is replaced whole, and never by its path: a command that still runs could lead that elsewhere. */
+/**
+ * Replaces a file atomically, by its bare name inside its folder: a command that still runs could redirect a full
+ * path with a link.
+ */
 async function replaceBeside(name: string, bytes: Buffer, mode: number, beside: Beside): Promise<void> {
   const temporary = `.orvo-${process.pid}-${uuidv7()}.tmp`
   const handle = beside(() => openSync(temporary, 'wx', mode))
@@ -113,7 +119,9 @@ async function replaceBeside(name: string, bytes: Buffer, mode: number, beside: 
   }
 }
 
-/** A target's path was approved with its links resolved, so a folder that leads on has been swapped since. */
+/**
+ * The target's path was approved with its links resolved, so a folder that resolves elsewhere has been swapped since.
+ */
 function refuseMoved(use: 'file' | 'write', path: string, realFolder: string, workspace: string): void {
   if (!contains(workspace, realFolder)) {
     throw new DisplacedTargetError(`${use} parent escaped the workspace: ${path}`)
@@ -123,7 +131,7 @@ function refuseMoved(use: 'file' | 'write', path: string, realFolder: string, wo
   }
 }
 
-/** Makes a folder for what is to come back, and those above it as far as they are gone. */
+/** Recreates the folder of a file that is being restored, with any missing parents. */
 export function remakeFolder(path: string, workspace: string): void {
   if (statSync(path, { throwIfNoEntry: false })) return
   remakeFolder(dirname(path), workspace)

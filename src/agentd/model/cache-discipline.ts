@@ -1,7 +1,7 @@
 /**
- * The provider keeps what it has read of a request and reads only from the first changed byte on. So the front of
- * every request of a thread repeats byte for byte: tools in one order, keys in one order, nothing of the moment in
- * a system text.
+ * The provider caches a request's prefix up to the first changed byte. So every request of a thread must begin with
+ * the same bytes: tools and keys in a fixed order, and nothing volatile, such as the time, in a system text. This
+ * error reports a breach of that.
  * @internal Exported for tests.
  */
 export class CacheDisciplineError extends Error {

@@ -13,8 +13,8 @@ export function unfinishedToolResult(toolUseId: string): ProviderBlock {
 }
 
 /**
- * What a turn's first message must hold to follow this history: before the input, an answer to every tool call
- * that the last turn left open. A message that the provider only paused in is to be dropped: it would go on with it.
+ * The content of a turn's first message: a result for every tool call that the last turn left open, then the input.
+ * `dropLast` says that the history ends in a paused answer, which has to go, or the provider would continue it.
  */
 export function reconcileProviderInput(
   history: readonly ProviderMessage[],
@@ -39,7 +39,7 @@ export function repairHistory(history: readonly ProviderMessage[]): ProviderMess
     content.some(({ type }) => type !== 'tool_result'),
   )
   const accepted: ProviderMessage[] = []
-  // Most blocks are no results, and answer nothing.
+  // `undefined` is the call id of every block that is not a tool result, so those blocks always pass.
   const called = new Set<unknown>([undefined])
   let owed: ProviderBlock[] = []
 
@@ -47,7 +47,7 @@ export function repairHistory(history: readonly ProviderMessage[]): ProviderMess
     // A history begins with the person, even when their first message held nothing that can be sent.
     if (accepted.length === 0 && role === 'assistant') continue
     for (const { id } of content) called.add(id)
-    // A call that the provider runs itself may stay open while nothing but tool results follows: it goes on there.
+    // A server tool call may stay without its result while only tool results follow: the provider resumes it then.
     const isOpen = ({ type, id }: ProviderBlock) =>
       type === 'server_tool_use' && !answered.has(id) && at < lastSpoken
     const kept = content

@@ -15,7 +15,7 @@ import { repairHistory } from './history-repair.ts'
 
 const REQUEST_BETAS = [BETAS.compaction, BETAS.contextManagement, BETAS.taskBudgets]
 
-/** What the main process completes before the provider sees it: the task budget, and the files in messages. */
+/** The provider's request, except that the main process still completes the task budget and the files in messages. */
 type ProviderRequest = Omit<MessageCreateParamsStreaming, 'messages' | 'output_config' | 'tools'> & {
   messages: ProviderMessage[]
   output_config: ReturnType<typeof buildOutputConfig>
@@ -80,7 +80,7 @@ export function buildOutputConfig(effort: EffortLevel, taskBudget?: number) {
   return { effort, task_budget: { total: Math.max(MIN_TASK_BUDGET, Math.floor(taskBudget)) } }
 }
 
-/** The provider keeps everything up to the marked block, so the mark is on the last one. */
+/** The provider caches everything up to the block with `cache_control`, so that goes on the last one. */
 function systemBlocks(base: string, developer?: string): BetaTextBlockParam[] {
   const cache_control = { type: 'ephemeral' } as const
   if (!developer) return [{ type: 'text', text: base, cache_control }]

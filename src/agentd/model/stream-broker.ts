@@ -2,7 +2,10 @@ import { record, text } from '../params.ts'
 import type { RpcPeer } from '../rpc-peer.ts'
 
 const IDLE_TIMEOUT_MS = 180_000
-/** A stream that nobody consumes by then was given up before its id was known. */
+/**
+ * Frames that nobody has claimed after this long are dropped: their request was cancelled before its stream id
+ * arrived.
+ */
 const UNCLAIMED_MS = 60_000
 /** An ended stream may still have frames on their way; its id is remembered until so many others have ended. */
 const ENDED_STREAMS = 512
@@ -85,7 +88,7 @@ export class ModelStreamBroker {
         }
       }
       this.#consumers.set(streamId, consumer)
-      // Each frame is handed over anew, so that those behind the stream's end find nobody.
+      // Dispatched one by one, so that frames after the stream's end are dropped like any late frame.
       for (const frame of waiting) this.#dispatch(streamId, frame)
     })
   }
@@ -123,7 +126,7 @@ export class ModelStreamBroker {
   }
 }
 
-/** Hears the main process's notifications of model streams. */
+/** Feeds the main process's model stream notifications into a new broker. */
 export function serveModelStreams(peer: RpcPeer): ModelStreamBroker {
   const broker = new ModelStreamBroker()
   peer.onNotification('model/stream/event', params => {

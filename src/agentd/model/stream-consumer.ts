@@ -150,7 +150,8 @@ export class StreamConsumer {
         if (delta.citation !== undefined) block.citations.push(delta.citation)
         break
       case 'compaction_delta':
-        // The summary and its sealed twin go back word for word, or every later request pays for a new one.
+        // The compaction summary and its encrypted form must go back unchanged, or every later request pays for a new
+        // compaction.
         Object.assign(block.raw, delta, { type: block.raw.type })
     }
   }
@@ -175,8 +176,8 @@ function wholeBlock({ raw, text, thinking, signature, input, citations }: OpenBl
 }
 
 /**
- * Input that was cut off, or that is no object, reaches the tool's own check, which tells the model. The provider
- * takes back objects only.
+ * Always returns an object, since the provider accepts no other tool input in the history. Input that was cut off or
+ * is no object is wrapped, and fails the tool's validation, which tells the model.
  */
 function safeParseJson(json: string): Members {
   if (!json.trim()) return {}

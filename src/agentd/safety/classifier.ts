@@ -142,8 +142,8 @@ const DESTRUCTIVE_PATTERNS: readonly Pattern[] = [
 ]
 
 /**
- * Some of the patterns take a time that grows with the square of the text, and all tasks would wait for it.
- * What lies further on needs no reason of its own: a command this long goes to the person anyway.
+ * Looks only at the start of a long command: some patterns take quadratic time, which would block all tasks. That is
+ * safe, since a command this long goes to the person anyway.
  */
 const destruction = (command: string): string | undefined => {
   const judged = command.slice(0, LONGEST_HARMLESS_COMMAND)

@@ -28,7 +28,7 @@ const OPERATORS: ReadonlySet<string> = new Set(['|', '||', '&&', ';', '&', '(', 
 
 const PROGRAM_FOLDERS: ReadonlySet<string> = new Set(CURATED_PATH.split(':'))
 
-/** Nobody needs to read a longer line for a harmless purpose. */
+/** A longer command line is never classified as harmless. */
 export const LONGEST_HARMLESS_COMMAND = 10_000
 
 /**
@@ -71,12 +71,12 @@ function isFindExpression({ text, isLoose }: PlainWord): boolean {
   return !text.startsWith('-') || FIND_EXPRESSIONS.has(text) || /^-(\d+\w?|newer[aBcm][aBcmt])$/.test(text)
 }
 
-/** An option whose value is a path that leads away; the values of options are not among the judged paths. */
+/** An option whose value is a path that may leave the working folder. The path guard does not see option values. */
 const LEADING_AWAY = /^(-\w+|--[\w-]+=)(~|\/.|\.\.(\/|$))|^-.*\/\.\.(\/|$)/
 
 /**
- * Every word with a dash is judged, also where it would be another option's value or follow "--": which of
- * them a program takes for an option is its own affair.
+ * Every word that starts with a dash is judged as an option, even after "--" or as another option's value, because
+ * programs differ in what they take for an option.
  */
 function onlyReads(harmless: HarmlessOptions | undefined, args: readonly PlainWord[]): boolean {
   if (args.some(({ text }) => LEADING_AWAY.test(text))) return false

@@ -1,7 +1,7 @@
 /**
- * Does something to the names in a folder, without giving way to other work. A command that still runs can put a link
- * in a folder's place between any two looks at a path. The folder we stand in cannot be exchanged, and it tells where
- * it really lies: `work` gets that path, and judges it before it touches anything.
+ * Runs `work` synchronously with the folder as the process's working directory, so that it can use bare file names. A
+ * command that still runs can swap a folder for a link between checking a path and using it; the working directory
+ * cannot be swapped. `work` gets the folder's real path and must check it before it touches anything.
  */
 export function inFolder<T>(path: string, work: (realPath: string) => T): T {
   process.chdir(path)

@@ -102,7 +102,7 @@ export class PathGuard {
   }
 }
 
-/** Opens the file of that name in the folder we stand in. */
+/** Opens the file by its bare name; to be called inside `inFolder`. */
 function openRegularFile(path: string): { handle: number; size: number } {
   const name = basename(path) || '.'
   const judged = lstatSync(name, { bigint: true })
@@ -129,14 +129,14 @@ export const isCredentialShaped = (path: string): boolean =>
 /** No system takes a longer path, so nothing that long exists. */
 const LONGEST_PATH = 4096
 
-/** Some of the patterns take a time that grows with the square of the path, and all tasks would wait for it. */
+/** Some patterns take quadratic time, which would block all tasks, so they are not run on an overlong path. */
 export const isDeferredExecution = (path: string): boolean =>
   path.length <= LONGEST_PATH && DEFERRED_EXECUTION_PATTERNS.some(pattern => pattern.test(path))
 
 export function contains(root: string, child: string): boolean {
   if (root === '') return false
   const end = root.endsWith('/') ? root.length - 1 : root.length
-  // The cheap look first: this is asked of every file in a listing, some dozens of times.
+  // The cheap test comes first: this runs dozens of times for every file in a listing.
   return (child.length === end || child[end] === '/') && child.startsWith(root.slice(0, end))
 }
 
@@ -160,7 +160,7 @@ export async function resolveExistingAncestor(absolute: string): Promise<string>
   }
 }
 
-/** For files that anybody may exchange: neither follows a link nor waits for a pipe's other end. */
+/** For opening a file that a command may have swapped: follows no link, and does not block on a pipe. */
 export const SAFE_READ_FLAGS = constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOFOLLOW
 
 /** All that an open file holds. */

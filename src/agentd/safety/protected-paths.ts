@@ -1,6 +1,6 @@
 /**
- * Names of files that hold credentials, wherever they lie. The sandbox profile takes these sources as they
- * are, so they stay within the dialect that both engines read.
+ * Names of files that hold credentials, wherever they lie. These sources also go into the sandbox profile unchanged,
+ * so they must use only syntax that both JavaScript and the profile language understand.
  */
 export const CREDENTIAL_FILE_REGEXES: readonly string[] = [
   '^.*/[.]env($|[.].*$)',
@@ -64,7 +64,7 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   '~/Library/Application Support/com.apple.TCC',
   '/Library/Application Support/com.apple.TCC',
   '~/.local/share/keyrings',
-  // Its holder can type and click as the person.
+  // The key to the X display: whoever has it can type and click as the person.
   '~/.Xauthority',
   // What sandboxed applications store.
   '~/Library/Containers',

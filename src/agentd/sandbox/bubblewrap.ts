@@ -41,11 +41,11 @@ export const bubblewrap: Confinement = async (policy, shell, signal) => {
     ...['--remount-ro', '/'],
     ...['--chdir', bytes(policy.cwd)],
   ]
-  // Options are told apart by it: within a path it would begin an option of the agent's making.
+  // A zero byte separates the options, so one inside a path would let the agent inject an option.
   if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
   const command = masking.starting([ENV, '--default-signal=TERM', ...shell])
   return {
-    // bwrap has to outlive SIGTERM, so that the command can use its grace.
+    // bwrap must ignore SIGTERM: its death would kill the command at once, without the grace period.
     file: ENV,
     args: ['--ignore-signal=TERM', BWRAP, '--args', '3', '--', ...command],
     inputs: [
@@ -61,14 +61,14 @@ const ISOLATION = [
   '--unshare-all',
   '--unshare-user',
   '--die-with-parent',
-  // Root would keep all of them.
+  // Run as root, the command would otherwise keep all capabilities.
   ...['--cap-drop', 'ALL'],
 ]
 
-/** Time and size are all that a masked file shares with the one behind it. */
+/** A masked file has only the size and modification time of the real one, so git must compare nothing else. */
 const GIT_SETTINGS = '[core]\n\tcheckStat = minimal\n'
 
-/** What programs need of /etc. It holds keys and passwords, too. */
+/** The entries of /etc that programs need. The rest stays out, since /etc also holds keys and passwords. */
 const SYSTEM_SETTINGS =
   /^(alternatives|fonts|group|hosts|java.*|ld\.so\.cache|localtime|maven|nsswitch\.conf|passwd|services)$/
 
@@ -91,7 +91,10 @@ async function systemFolders(): Promise<string[]> {
 
 let hasStarted = false
 
-/** Tried until it works: some systems have the program and forbid what it needs, and a person can mend that. */
+/**
+ * Some systems have bwrap but forbid user namespaces. Only success is cached, since the person can mend that while we
+ * run.
+ */
 export async function bubblewrapStarts(): Promise<boolean> {
   if (hasStarted) return true
   if (!canFilterSyscalls) return false

@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises'
 
 /**
- * File names on Linux need not be text. Where all of them must be met, paths are strings of bytes, one character
- * each; these turn them from and into what the rest of the daemon uses.
+ * File names on Linux need not be valid UTF-8. Code that must not miss any file holds paths as latin1 strings, one
+ * character a byte; these functions convert between those and ordinary strings.
  */
 export const bytes = (path: string): string => Buffer.from(path).toString('latin1')
 

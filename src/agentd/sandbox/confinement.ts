@@ -21,7 +21,7 @@ function whyUnavailable(): string {
   return `confinement is implemented for macOS only; this host is ${process.platform}`
 }
 
-/** What the machine has, and nothing else decides; null where commands cannot be confined and so never run. */
+/** This machine's sandbox; no setting can change it. Null where there is none, and then no command runs. */
 export async function confinement(): Promise<Confinement | null> {
   if (process.platform === 'darwin') return sandboxAvailable() ? seatbelt : null
   if (process.platform === 'linux') return (await bubblewrapStarts()) ? bubblewrap : null

@@ -6,7 +6,7 @@ const ALLOWED_ENV_KEYS = ['HOME', 'TMPDIR', 'LANG', 'LC_ALL', 'TERM', 'USER']
 
 const FORBIDDEN_ENV_PATTERN = /KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|SENTRY|POSTHOG|STRIPE|ANTHROPIC/i
 
-/** A command's whole environment: of ours only what is named above. */
+/** A command's whole environment. Of the daemon's own variables only those listed above are passed on. */
 export function childEnv(
   threadId: string,
   scratch: string,
@@ -20,7 +20,7 @@ export function childEnv(
   environment.HOME ??= homeFolder()
   environment.TMPDIR = scratch
   environment.AGENT_THREAD_ID = threadId
-  // No name above is forbidden; this is for the day somebody allows one more.
+  // None of the names above is forbidden; this check guards against a careless addition to the list.
   const leak = Object.keys(environment).find(name => FORBIDDEN_ENV_PATTERN.test(name))
   if (leak) throw new Error(`env leak: ${leak}`)
   return environment

@@ -54,11 +54,11 @@ export async function findCredentials(workspace: readonly string[], signal?: Abo
 }
 
 function find(args: string[], signal?: AbortSignal): Promise<string[]> {
-  // The plain locale takes a quarter of the time and matches names that are no text.
+  // In the C locale `find` takes a quarter of the time, and also matches names that are not valid UTF-8.
   const options = { env: { LC_ALL: 'C' }, encoding: 'latin1', maxBuffer: 64 * 1024 * 1024, signal } as const
   return new Promise((resolve, reject) => {
     execFile('/usr/bin/find', args, options, (error, stdout) => {
-      // 1 says that some entry could not be read, or went away meanwhile.
+      // Exit code 1 only means that some entry could not be read, or went away meanwhile.
       if (error && error.code !== 1) reject(error)
       else resolve(stdout.split('\0').filter(Boolean))
     })

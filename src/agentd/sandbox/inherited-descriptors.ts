@@ -35,7 +35,7 @@ function inheritedDescriptors(): number[] {
         const [, flags = ''] = /^flags:\s*(\d+)$/m.exec(readFileSync(`/proc/self/fdinfo/${fd}`, 'utf8')) ?? []
         return (Number.parseInt(flags, 8) & O_CLOEXEC) === 0
       } catch {
-        // The one that listed the folder is closed by now.
+        // The descriptor that was used for the listing itself, and is closed by now.
         return false
       }
     })

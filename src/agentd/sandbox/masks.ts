@@ -9,7 +9,7 @@ export const BWRAP = '/usr/bin/bwrap'
 /** How a bwrap hides what a command may not see. */
 export interface Masking {
   options: string[]
-  /** What it starts in the command's place. */
+  /** Wraps the command line that bwrap is to start. */
   starting(command: readonly string[]): readonly string[]
 }
 
@@ -29,7 +29,8 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
     ...(await coverFiles([...files.values()], covers)),
     ...outermost(folders).map(path => ({ path })),
   ]
-  // Whoever can open a cover for others could do so under the names it covers.
+  // The cover files lie in the writable scratch folder. Mounted read-only, they cannot be given other permissions or
+  // content, which would show under the names that they cover.
   const sealed = ['--ro-bind', bytes(covers), bytes(covers)]
   if (masks.length <= MAX_BWRAP_MASKS) {
     return {
@@ -53,13 +54,14 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
 }
 
 /**
- * bwrap goes through all mounts for each that it adds: 60 take it some 30 ms, 3000 take 20 s. `mount` needs 0.1 s for
- * those, but must be root, if only among its own, and so a second bwrap has to take that from the command.
+ * bwrap rereads all mounts for each one it adds: 60 masks take some 30 ms, 3000 take 20 s. Above this number `mount
+ * --all` makes them instead (0.1 s for 3000). That needs root in the sandbox's user namespace, so a second bwrap
+ * inside the first drops those rights again before the command starts.
  */
 const MAX_BWRAP_MASKS = 60
 const AS_ROOT = ['--uid', '0', '--gid', '0', '--cap-add', 'CAP_SYS_ADMIN', '--cap-add', 'CAP_SETFCAP']
 
-/** Without the second, root could write the machine's own settings in /proc/sys. */
+/** No nested user namespaces, and a read-only /proc: otherwise root could write the machine's settings in /proc/sys. */
 export const SEALED = ['--disable-userns', '--remount-ro', '/proc']
 
 /**
@@ -76,7 +78,7 @@ async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mas
         await file.truncate(size)
         await file.utimes(modifiedAt, modifiedAt)
       } catch {
-        // A file of another disk can be too large for this one. It is hidden all the same.
+        // The scratch folder's file system may not allow a file of that size. The cover hides it all the same.
       } finally {
         await file.close()
       }

@@ -27,7 +27,8 @@ export const openOutputPipes = (folder: string): [OutputPipe, OutputPipe] => [
 ]
 
 function openPipe(path: string): OutputPipe {
-  // In this order neither waits for the other; and a pipe that is read before anybody can write has ended.
+  // The reading end is opened first and non-blocking, so that neither open blocks. Reading starts only once the
+  // writing end is open, since a pipe without a writer reads as ended.
   const fd = openSync(path, constants.O_RDONLY | constants.O_NONBLOCK)
   const writer = openSync(path, constants.O_WRONLY)
   unlinkSync(path)

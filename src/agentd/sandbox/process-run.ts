@@ -175,7 +175,7 @@ function start({ file, args, cwd, env, inputs = [] }: Program, output: readonly 
       stdio => spawn(file, args, { cwd, env, detached: true, stdio }),
     )
   } finally {
-    // The output ends when nobody holds these any more.
+    // The child has its own copies; the pipes report their end only once ours are closed.
     for (const { writer } of output) closeSync(writer)
   }
 }

@@ -98,7 +98,7 @@ async function policyOf(request: SpawnRequest, scratch: string): Promise<Profile
   const workspace = [request.cwd, ...request.writableRoots]
   const tooWide = workspace.find(folder => contains(folder, scratch))
   if (tooWide !== undefined) {
-    // A command that runs already could exchange the files that are to confine the next.
+    // With the scratch folders inside the workspace, a running command could rewrite the sandbox files of the next.
     throw new Error(`Commands cannot run in ${tooWide}: it holds the system's folder for temporary files.`)
   }
   const homeDir = homeFolder()
@@ -129,8 +129,8 @@ const decisionOf = (request: SpawnRequest, scratch: string): SandboxDecision => 
 })
 
 /**
- * Not Node's own way, which goes by paths: a process of the command may live for a moment more and put a link to
- * the person's files in the way.
+ * Uses `rm`, not `fs.rm`, which walks by paths: a process of the command may live a moment longer and swap a folder
+ * for a link to the person's files.
  */
 async function removeTree(folder: string): Promise<void> {
   if (await succeeds('/bin/rm', ['-rf', folder])) return

@@ -14,9 +14,9 @@ const ARCHITECTURES: Partial<Record<NodeJS.Architecture, Architecture>> = {
 /** The kernel's name for an architecture (AUDIT_ARCH_*), and its numbers of the calls. */
 type Architecture = Record<'id' | 'socket' | 'addKey' | 'requestKey' | 'keyctl', number>
 
-/** The same everywhere. A ring can open sockets without passing the filter. */
+/** Has this number on every architecture. Refused because io_uring can open sockets without passing the filter. */
 const IO_URING_SETUP = 425
-/** From here on, x64 numbers the calls of its 32-bit mode. */
+/** Call numbers from here on belong to the x32 ABI, a second way to the same calls on x64. */
 const FIRST_X32_CALL = 0x40000000
 const AF_UNIX = 1
 /** Leads to the host of a virtual machine, whatever the network namespace. */

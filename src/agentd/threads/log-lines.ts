@@ -4,8 +4,8 @@ const LINE_FEED = 10
 const CHUNK_BYTES = 1 << 16
 
 /**
- * Hands over a file's lines as bytes, without their line feeds; all of them, or those between two places where lines
- * begin. A log can be longer than any text can be, and most of its lines need not be decoded.
+ * Yields a file's lines as bytes, without their line feeds; `from` and `to` are byte offsets of line starts. Bytes,
+ * because a log can exceed the maximum string length, and most of its lines need no decoding.
  */
 export function* linesOf(path: string, from = 0, to = Number.POSITIVE_INFINITY): Generator<Buffer> {
   const file = openSync(path, 'r')
@@ -31,13 +31,16 @@ export function* linesOf(path: string, from = 0, to = Number.POSITIVE_INFINITY):
   }
 }
 
-/** Tells lines that begin in one of these ways, much faster than decoding them would. */
+/**
+ * Makes a test for lines that start with one of these prefixes. It compares bytes, which is much faster than
+ * decoding.
+ */
 export function linesStarting(...starts: string[]): (line: Buffer) => boolean {
   const known = starts.map(start => Buffer.from(start))
   return line => {
     for (const start of known) {
       const { length } = start
-      // One look at the last byte settles it for nearly every other line, and for all that are too short.
+      // Comparing the prefix's last byte first rules out nearly all other lines, and all that are too short.
       if (line[length - 1] === start[length - 1] && line.compare(start, 0, length, 0, length) === 0)
         return true
     }

@@ -6,8 +6,8 @@ import { linesOf, linesStarting } from './log-lines.ts'
 const concernsHistory = linesStarting('{"recordType":"provider/', '{"method":"thread/rewound"')
 
 /**
- * What a thread's log holds of its history with the model. That is most of a log, and few of all threads ever go on:
- * so it is read only for one that does.
+ * Reads the provider history from a thread's log. It is the bulk of a log and most threads are never continued, so it
+ * is read on demand, not at start-up.
  */
 export function readHistory(path: string): ProviderMessage[] {
   let history: ProviderMessage[] = []

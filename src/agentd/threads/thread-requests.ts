@@ -23,7 +23,7 @@ export type Handlers<M extends keyof DaemonRequests> = {
 export interface ThreadRequestOptions {
   threads: Map<string, ThreadState>
   store: ThreadStore
-  /** Sends also what it cannot log: the main process must not wait for ever for a turn's end. */
+  /** Sends a notification even when it cannot be logged: the main process must always hear of a turn's end. */
   insistentStore: ThreadStore
   logs: RolloutLogs
   active: ReadonlyMap<string, RunningTurn>
@@ -68,7 +68,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
         store.appendInternal(thread.id, { recordType: 'thread/config', threadId: thread.id, config })
         store.publish(thread.id, 'thread/started', { thread })
       } catch (error) {
-        // Nobody learns of this thread, so nobody could delete it.
+        // The request fails, so the main process never learns the thread's id and could not delete it.
         threads.delete(thread.id)
         logs.remove(thread.id)
         throw error
@@ -84,8 +84,8 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       const state = newThread(params, id, options.journalDir)
       for (const turn of list(turns)) store.putTurn(state, turn as TurnRecord)
       for (const item of list(items)) store.putItem(state, item as ThreadItem)
-      // Behind what the damaged log holds, which somebody may still want to read. The model's history in there is
-      // set aside: the next turn makes it anew from this timeline.
+      // Appended to the damaged log, which is kept for whoever wants to read it. The reset record discards the
+      // provider history in it; the next turn rebuilds that from this timeline.
       logs.append(id, { recordType: 'provider/reset', threadId: id })
       for (const entry of timelineRecords(state)) logs.append(id, entry)
       threads.set(id, state)

@@ -5,7 +5,7 @@ import type { ThreadState, ThreadStore } from '../contracts.ts'
 /** What every new item of a turn has. */
 export const newItem = (turnId: string) => ({ id: uuidv7(), turnId, createdAt: now() })
 
-/** Shows an item whose work has only begun, and answers how to finish it. */
+/** Publishes an item as started, and returns the function that completes it. */
 export function beginItem<Item extends ThreadItem>(
   store: ThreadStore,
   state: ThreadState,

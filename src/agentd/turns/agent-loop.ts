@@ -42,7 +42,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
     for (let step = 1; step <= STEPS; step++) {
       signal.throwIfAborted()
       if (step === STEPS) running.acceptingSteer = false
-      // A paused answer goes on only when it is the last that the model reads.
+      // The provider continues a paused answer only while it is the last message, so steering has to wait.
       const isPaused = state.providerMessages.at(-1)?.stopReason === 'pause_turn'
       if (!isPaused) appendSteeringInput(store, state, running)
 

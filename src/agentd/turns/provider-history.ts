@@ -7,7 +7,7 @@ export function appendProviderMessage(
   state: ThreadState,
   message: ProviderMessage,
 ): void {
-  // First, because it may still have to be read from the log that the message is added to.
+  // The history is loaded lazily from the log. Load it before appending, or it would hold the message twice.
   const { providerMessages, thread } = state
   store.appendInternal(thread.id, { recordType: 'provider/message', threadId: thread.id, message })
   providerMessages.push(message)

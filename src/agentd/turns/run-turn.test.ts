@@ -41,13 +41,13 @@ test('no turn works on files that an earlier daemon has left half-changed', asyn
   const order: string[] = []
   const recoveryReady = setImmediate()
     .then(() => setImmediate())
-    .then(() => order.push('recoveryReady'))
+    .then(() => order.push('recovered'))
   const work = async () => {
     order.push('worked')
     return EMPTY_USAGE
   }
   await runTurn({ ...services, work, recoveryReady }, { state, turn, input: [], context: {}, running })
-  expect(order).toEqual(['recoveryReady', 'worked'])
+  expect(order).toEqual(['recovered', 'worked'])
 })
 
 function aTurn(config?: Partial<ExecutionConfig>) {

@@ -33,7 +33,7 @@ export interface TurnServices {
   recoveryReady: Promise<unknown>
   undo(changeSetId: string, workspaceRoot: string): Promise<UndoResult>
   active: Map<string, RunningTurn>
-  /** Sends also what it cannot log: the main process must not wait for ever for a turn's end. */
+  /** Sends a notification even when it cannot be logged: the main process must always hear of a turn's end. */
   insistentStore: ThreadStore
 }
 
@@ -48,7 +48,7 @@ export async function runTurn(services: TurnServices, { rewind, ...request }: Re
   const interrupted = running.controller.signal
   const halted = new AbortController()
   const halt = () => {
-    // Direction that the model will not read any more must not be accepted.
+    // The model will read nothing more, so steering messages are refused from here on.
     running.acceptingSteer = false
     halted.abort()
   }
@@ -78,7 +78,7 @@ export async function runTurn(services: TurnServices, { rewind, ...request }: Re
   endTurn(services, request, { ...turn, ...ending, completedAt: now() })
 }
 
-/** Without an "await": the main process sends the next turn as soon as it hears that this one has ended. */
+/** Must stay synchronous: the main process sends the next turn as soon as it hears that this one has ended. */
 function endTurn(
   { insistentStore: store, active }: TurnServices,
   { state, running }: RequestedTurn,

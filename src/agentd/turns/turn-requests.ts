@@ -14,7 +14,7 @@ import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { rewindThread } from './rewind.ts'
 import { runTurn, type TurnServices } from './run-turn.ts'
 
-/** A turn that has not ended by then is left to itself, and loses its processes. */
+/** How long a stop waits for the turn to end. After that its processes are killed and nobody waits for it. */
 const STOP_PATIENCE_MS = 2000
 
 export interface TurnRequestOptions extends TurnServices {
@@ -108,7 +108,7 @@ const sentBefore = ({ items }: ThreadState, clientMessageId: string): UserMessag
 const userMessage = (turnId: string, input: unknown, clientMessageId: unknown): UserMessageItem => ({
   ...newItem(turnId),
   type: 'userMessage',
-  // What is no record would fail this turn, and every later one that reads it.
+  // A part that is not an object would fail this turn, and every later one that reads it.
   parts: list(input).filter(isRecord) as unknown as MessagePart[],
   clientMessageId: text(clientMessageId),
 })

@@ -52,7 +52,7 @@ export function webActivity(store: ThreadStore, state: ThreadState, turn: TurnRe
       ...(error && { error }),
     })
 
-  /** Takes a call as it begins, and every block once it is whole; those that are not of the web say nothing here. */
+  /** Called for a web tool call as it begins, and for every finished block. Other kinds of block are ignored. */
   function note(block: ProviderBlock): void {
     if (block.type === 'server_tool_use' && (block.name === 'web_search' || block.name === 'web_fetch')) {
       const callId = text(block.id)
@@ -70,7 +70,9 @@ export function webActivity(store: ThreadStore, state: ThreadState, turn: TurnRe
   return {
     note,
 
-    /** Takes a whole answer: its lookups count from now on, and how each of them ended is told once more. */
+    /**
+     * Called with a finished answer: counts its lookups against the turn's limits and publishes their results again.
+     */
     project(content: readonly ProviderBlock[]): void {
       for (const block of content) {
         if (block.type === 'web_search_tool_result') left.searches--

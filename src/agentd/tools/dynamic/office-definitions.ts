@@ -1,7 +1,7 @@
 import { choice, type JsonSchema, list, object, string } from '../json-schema.ts'
 import { PresentationSlide, SpreadsheetCell, SpreadsheetColumn, SpreadsheetSheet } from './office-formats.ts'
 
-/** Gives a field the note that its validator carries. */
+/** Copies the description of a field's zod schema into its JSON Schema. */
 const noted = (schema: JsonSchema, { description }: { description?: string | undefined }): JsonSchema => ({
   ...schema,
   description,

@@ -66,7 +66,7 @@ export async function listDirTool(args: ListDirArgs, { cwd, guard }: ToolContext
   }
 }
 
-/** A folder that cannot be read has none, and neither has one that a link has replaced since it was judged. */
+/** A folder that cannot be read counts as empty, and so does one that was swapped for a link after it was checked. */
 function sortedEntries(path: string): Dirent[] {
   try {
     const entries = inFolder(path, folder =>

@@ -9,9 +9,9 @@ import { byName, SKIPPED_DIRECTORIES } from './list-dir.ts'
 export const MAX_SEARCH_FILE_BYTES = 4_000_000
 const MAX_SEARCH_FILES = 20_000
 
-/** So many are looked through before the first match among them is told. */
+/** Files are searched in batches of this size; a batch's matches are yielded once it is done. */
 const BATCH_FILES = 512
-/** More at once only wait for each other. */
+/** Files read in parallel; more would only queue up. */
 const READERS = 16
 /** So much text is matched in one go, some 20 ms of work; all tasks wait meanwhile. */
 const STRETCH_LENGTH = 4_000_000
@@ -20,7 +20,7 @@ export interface FileSearch {
   pattern: RegExp
   glob: RegExp | undefined
   guard: PathGuard
-  /** Runs what a pattern of the model's making may never end. */
+  /** Runs the matching under a time limit, since the model's pattern may backtrack for ever. */
   inTime: <T>(job: () => T) => T
 }
 
@@ -45,7 +45,7 @@ async function* filesUnder(path: string): AsyncGenerator<string> {
 }
 
 async function* filesIn(folder: string): AsyncGenerator<string> {
-  // A folder that cannot be read has none.
+  // A folder that cannot be read counts as empty.
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   for (const entry of entries.sort(byName)) {
     const path = join(folder, entry.name)

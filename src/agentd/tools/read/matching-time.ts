@@ -1,6 +1,8 @@
 import { createContext, Script } from 'node:vm'
 
-/** All tasks wait while a pattern is matched, so one stretch of it is short, and all of them together bounded. */
+/**
+ * Matching a pattern blocks the daemon for all tasks, so there is a limit on each stretch of it and one on their sum.
+ */
 const LONGEST_STRETCH_MS = 500
 const ALL_STRETCHES_MS = 10_000
 
@@ -8,7 +10,7 @@ export class MatchingTimeError extends Error {
   override readonly name = 'MatchingTimeError'
 }
 
-// Only code that was started this way can be stopped while a regular expression holds it.
+// Only code that runs through `node:vm` can be timed out in the middle of a regular expression.
 const context = createContext({ job: undefined })
 const script = new Script('job()')
 
@@ -25,7 +27,7 @@ export function matchingTime(): <T>(job: () => T) => T {
       const isLate = (error as NodeJS.ErrnoException).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT'
       // On a line of some megabytes a pattern can run out of stack before it runs out of time.
       if (!isLate && !(error instanceof RangeError)) throw error
-      // What else is still under way for this search gets no time of its own.
+      // The search's other pending jobs then fail at once.
       left = 0
       throw new MatchingTimeError('The pattern takes too long to match.')
     } finally {

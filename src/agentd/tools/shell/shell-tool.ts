@@ -19,7 +19,7 @@ const ITEM_TAIL_BYTES = 256 * 1024
 
 /** How much output of one command is shown as it arrives; the end of the rest comes with the finished item. */
 const LIVE_OUTPUT_BYTES = 4 * 1024 * 1024
-/** What each piece of it costs besides: a command can write byte by byte. */
+/** Charged for each delta on top of its text, since a command can write byte by byte. */
 const DELTA_BYTES = 256
 
 export interface ShellServices {
@@ -177,7 +177,7 @@ function outputTail(): OutputTail {
   return {
     push(chunk) {
       kept += chunk
-      // Cut seldom, since each cut goes over all of it.
+      // Trimmed only at twice the limit, since each trim copies the whole text.
       if (kept.length > 2 * ITEM_TAIL_BYTES) kept = boundUtf8(kept, ITEM_TAIL_BYTES)
     },
     text: () => boundUtf8(kept, ITEM_TAIL_BYTES),

@@ -12,10 +12,8 @@ const policy = { readableRoots: [cwd], writableRoots: [], readDenylist: [] }
 const context = { cwd, policy, guard: new PathGuard(policy) }
 const skipped = [...SKIPPED_DIRECTORIES].flatMap(name => ['-g', `!${name}`])
 
-if (spawnSync('rg', ['--version']).error) {
-  console.log('ripgrep is the baseline: apt-get install ripgrep')
-  process.exit(1)
-}
+// On a Mac nothing installs it, and a baseline that does not start would take no time.
+if (spawnSync('rg', ['--version']).error) throw new Error('The baseline is ripgrep: install it.')
 await compare({
   what: 'searching a source tree for a pattern that is not there, against ripgrep on one core',
   ours: () => timed(() => searchTool({ pattern: PATTERN }, context)),

@@ -4,9 +4,12 @@ import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { build as bundle } from 'esbuild'
 import { build } from './build.mjs'
 import { pageScripts } from './page-script.mjs'
+import { setUp, TEST_PROGRAMS } from './set-up.mjs'
+
+setUp(TEST_PROGRAMS)
+const { build: bundle } = await import('esbuild')
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const [wanted = ''] = process.argv.slice(2)

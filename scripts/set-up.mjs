@@ -8,12 +8,27 @@ import { fileURLToPath } from 'node:url'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
-/** `more` is what the caller needs besides, as `installMissing` takes it. */
+/** What tests and benchmarks start on Linux besides the application: each program with its Debian packages. */
+export const TEST_PROGRAMS = {
+  // The application does without these two, and then shows no pages of the Office files that it writes.
+  soffice: ['libreoffice-writer-nogui', 'libreoffice-impress-nogui', 'libreoffice-calc-nogui'],
+  pdftoppm: 'poppler-utils',
+  // A display, its window manager, and a keyboard and pointer for it.
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  xdotool: 'xdotool',
+  ps: 'procps',
+  chattr: 'e2fsprogs',
+  rg: 'ripgrep',
+  // By its path: a sandboxed command finds no Python that lies in a home folder.
+  '/usr/bin/python3': 'python3',
+}
+
+/** `more` is what the caller needs on Linux besides, in the form of `TEST_PROGRAMS`. */
 export function setUp(more = {}) {
   try {
     checkNode()
-    installPrograms()
-    installMissing(more)
+    installPrograms(more)
     installPackages()
   } catch (error) {
     // What goes wrong here is for the person to mend; a stack trace would only hide how.
@@ -23,10 +38,10 @@ export function setUp(more = {}) {
 }
 
 /** Takes the Debian packages of each program. Installs what is not there, or fails naming the command that does. */
-export function installMissing(packages) {
+function installMissing(packages) {
   const missing = Object.keys(packages).filter(program => !isOnPath(program))
   if (missing.length === 0) return
-  const names = missing.flatMap(program => packages[program])
+  const names = [...new Set(missing.flatMap(program => packages[program]))]
   const wish = `Orvo needs ${names.join(', ')}.`
   if (!isOnPath('apt-get')) throw new Error(`${wish} Install what is missing, then try again.`)
   if (process.getuid() !== 0) {
@@ -46,7 +61,7 @@ function checkNode() {
   }
 }
 
-function installPrograms() {
+function installPrograms(more) {
   const hasEngine = process.env.ORVO_BROWSER || engines().some(isOnPath)
   if (process.platform === 'darwin') {
     if (hasEngine) return
@@ -57,6 +72,7 @@ function installPrograms() {
     ...(!hasEngine && { chromium: 'chromium' }),
     // better-sqlite3 is compiled when it is installed.
     ...(!packagesAreInstalled() && { python3: 'python3', make: 'make', 'g++': 'g++' }),
+    ...more,
   })
 }
 

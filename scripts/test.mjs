@@ -1,13 +1,8 @@
 // npm test: sets up what is missing, then types, lint, build and all tests. Every step runs, so that one run
 // shows all that is wrong.
-import { setUp } from './set-up.mjs'
+import { setUp, TEST_PROGRAMS } from './set-up.mjs'
 
-// The application does without them, and then shows no pages of the Office files that it writes.
-const renderers = {
-  soffice: ['libreoffice-writer-nogui', 'libreoffice-impress-nogui', 'libreoffice-calc-nogui'],
-  pdftoppm: 'poppler-utils',
-}
-setUp(process.platform === 'linux' ? renderers : {})
+setUp(TEST_PROGRAMS)
 const { check } = await import('./check.mjs')
 const { build } = await import('./build.mjs')
 const { startVitest } = await import('vitest/node')

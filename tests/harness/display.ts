@@ -1,27 +1,69 @@
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
-import { installMissing } from '../../scripts/set-up.mjs'
+import { promisify } from 'node:util'
+import type { Locator } from 'playwright-core'
+import { untilStill } from './interface.ts'
 
+/** A virtual screen, with a keyboard and a pointer whose events reach a window as a person's do. */
 export interface Display {
   readonly env: Record<string, string>
+  /** Moves the pointer to the middle of an element, once that can take a click, and clicks. */
+  click(target: Locator): Promise<void>
+  /** Types into whatever has the keyboard. */
+  type(text: string): Promise<void>
+  /** Takes X's names of keys, such as "Return" or "ctrl+a". */
+  press(keys: string): Promise<void>
+  /** The title of the window that has the keyboard. */
+  activeTitle(): Promise<string>
   end(): void
 }
 
-/** A display with a window manager, for the few tests that need a true window. Linux only. */
+/** Starts a display with a window manager, for the few tests that need a true window. Linux only. */
 export async function startDisplay(): Promise<Display> {
-  installMissing({ Xvfb: 'xvfb', openbox: 'openbox' })
-  const options = ['-displayfd', '3', '-screen', '0', '1600x1200x24', '-nolisten', 'tcp']
+  const options = ['-displayfd', '3', '-screen', '0', '1600x1200x24', '-nolisten', 'tcp', '-noreset']
   const server = spawn('Xvfb', options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  await once(server, 'spawn')
   // The server writes the number it chose once it can be used.
   const [number] = await once(server.stdio[3] as Readable, 'data')
   const env = { DISPLAY: `:${String(number).trim()}` }
-  const manager = spawn('openbox', { env: { ...process.env, ...env }, stdio: 'ignore' })
+  const onDisplay = { env: { ...process.env, ...env } }
+  const manager = spawn('openbox', ['--startup', 'echo'], {
+    ...onDisplay,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  await once(manager, 'spawn')
+  await once(manager.stdout, 'data')
+
+  async function xdotool(...args: (string | number)[]): Promise<string> {
+    const { stdout } = await promisify(execFile)('xdotool', args.map(String), onDisplay)
+    return stdout.trim()
+  }
+
   return {
     env,
+    click: async target => void (await xdotool('mousemove', ...(await placeOnScreen(target)), 'click', 1)),
+    type: async text => void (await xdotool('type', '--', text)),
+    press: async keys => void (await xdotool('key', keys)),
+    activeTitle: () => xdotool('getactivewindow', 'getwindowname'),
     end() {
       manager.kill()
       server.kill()
     },
   }
+}
+
+async function placeOnScreen(target: Locator): Promise<[x: number, y: number]> {
+  await target.waitFor()
+  await untilStill(target.page())
+  // A trial sends no click: it waits until the element is enabled, in view and not covered.
+  await target.click({ trial: true })
+  const box = await target.boundingBox()
+  if (!box) throw new Error(`${target} has gone.`)
+  // The window's frame is as wide below as at the sides; the rest of its height is the title bar.
+  const { left, top } = await target.page().evaluate<{ left: number; top: number }>(`(() => {
+    const frame = (outerWidth - innerWidth) / 2
+    return { left: screenX + frame, top: screenY + outerHeight - innerHeight - frame }
+  })()`)
+  return [Math.round(left + box.x + box.width / 2), Math.round(top + box.y + box.height / 2)]
 }

@@ -9,6 +9,9 @@ const NORMALIZERS = [(line: string) => line, (line: string) => line.trimEnd(), (
  */
 const MAX_COMPARISONS = 100_000_000
 
+/** Spreading many more lines into one call would overflow the stack. */
+const MAX_ARGUMENTS = 10_000
+
 /** Counts comparisons, and throws once they are too many. */
 type Spend = (comparisons: number) => void
 
@@ -57,12 +60,18 @@ function indexOfLines(
 /** Applies the hunks one after another, each to what those before it left. */
 export function applyHunks(fileLines: readonly string[], hunks: readonly PatchHunk[]): readonly string[] {
   const spend = effort()
-  return hunks.reduce((lines, hunk) => {
-    // Each hunk copies all lines, which counts against the limit too.
+  // Changed in place: a new copy of a long file for each hunk takes many times as long as the comparing.
+  const lines = [...fileLines]
+  for (const hunk of hunks) {
+    // Each hunk may move all lines, which counts against the limit too.
     spend(lines.length)
     const needle = hunk.lines.filter(({ op }) => op !== '+').map(({ text }) => text)
     const replacement = hunk.lines.filter(({ op }) => op !== '-').map(({ text }) => text)
     const place = seekSequence(lines, needle, spend)
-    return lines.slice(0, place).concat(replacement, lines.slice(place + needle.length))
-  }, fileLines)
+    lines.splice(place, needle.length)
+    for (let at = 0; at < replacement.length; at += MAX_ARGUMENTS) {
+      lines.splice(place + at, 0, ...replacement.slice(at, at + MAX_ARGUMENTS))
+    }
+  }
+  return lines
 }

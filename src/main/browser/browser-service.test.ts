@@ -90,24 +90,15 @@ test('a pop-up opens as a tab only for the person, and a tab that closes itself 
   await expect.poll(titles).toEqual([' true'])
 })
 
-test('a tab gets its icon, unless that is no image or never ends', async () => {
-  let endlessClosed = false
+test('a tab gets its icon, and keeps it as long as its document', async () => {
   const { service, open } = await startBrowser({
     '/': '<link rel=icon href="data:,"><link rel=icon href=/icon>',
     '/icon': (_, response) => response.setHeader('content-type', 'image/png; x=1').end('png'),
-    '/greedy': '<link rel=icon href=/endless>',
-    '/endless': (_, response) => {
-      const timer = setInterval(() => response.write(Buffer.alloc(30_000)), 10)
-      response.setHeader('content-type', 'image/png').on('close', () => {
-        clearInterval(timer)
-        endlessClosed = true
-      })
-    },
   })
-  const icon = () => service.connectionState(TASK)?.tabs[0]?.faviconUrl
   await open('/')
-  await expect.poll(icon).toBe('data:image/png;base64,cG5n')
-  await open('/greedy')
-  await expect.poll(() => endlessClosed).toBe(true)
-  expect(icon()).toBe(null)
+  await expect
+    .poll(() => service.connectionState(TASK)?.tabs[0]?.faviconUrl)
+    .toBe('data:image/png;base64,cG5n')
+  expect((await open('/#part')).tabs[0]?.faviconUrl).not.toBe(null)
+  expect((await open('/other')).tabs[0]?.faviconUrl).toBe(null)
 })

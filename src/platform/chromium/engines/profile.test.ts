@@ -18,7 +18,7 @@ test('a task’s profile keeps what it stored until it is removed', async () => 
   }
   expect(await get('/', 1000)).toEqual([200, 'image/png', 1000])
   expect(await get('/', 999)).toEqual([200, 'image/png', null])
-  expect(await get('/missing', 1000)).toEqual([404, 'image/png', 0])
+  expect(await get('/missing', 1000)).toEqual([404, 'image/png', 1000])
   await expect(profile.fetch('file:///etc/passwd', { maxBytes: 1, timeoutMs: 1 })).rejects.toMatchObject({
     code: 'BAD_INPUT',
   })
@@ -32,6 +32,33 @@ test('a task’s profile keeps what it stored until it is removed', async () => 
     await expect(web.profiles.remove(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
     await expect(web.profiles.open(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
   }
+})
+
+test('a fetch sends the site’s cookies, follows redirects, and does not read an endless body to its end', async () => {
+  let sent = 0
+  const origin = await serveWeb(({ url, headers }, response) => {
+    if (url === '/') response.setHeader('set-cookie', 'user=ada').end()
+    else if (url === '/moved') response.writeHead(302, { location: `${elsewhere}/who` }).end()
+    else if (url !== '/endless') response.end(headers.cookie ?? 'nobody')
+    else {
+      const more = () => {
+        sent += 2 ** 16
+        response.write(Buffer.alloc(2 ** 16), error => error ?? more())
+      }
+      more()
+    }
+  })
+  const elsewhere = origin.replace('127.0.0.1', 'localhost')
+  const profile = await startWeb().profiles.open('persist:task-one')
+  await (await profile.newView()).page.load(origin)
+  const get = async (url: string) => {
+    const { body } = await profile.fetch(url, { maxBytes: 1000, timeoutMs: 20_000 })
+    return body && Buffer.from(body).toString()
+  }
+  const urls = [`${origin}/who`, `${origin}/moved`, `${origin}/endless`, `${elsewhere}/endless`]
+  expect(await Promise.all(urls.map(get))).toEqual(['user=ada', 'nobody', null, null])
+  expect(sent).toBeLessThan(2 ** 27)
+  await expect(get('http://localhost:1/')).rejects.toMatchObject({ code: 'FAILED' })
 })
 
 test('a profile that is still closing can be opened anew, and is removed only once nothing writes to it', async () => {

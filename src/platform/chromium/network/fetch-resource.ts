@@ -1,49 +1,96 @@
+/**
+ * Fetches one address with an engine's cookies, proxy and cache, and stops reading at a limit.
+ *
+ * DevTools has `Network.loadNetworkResource` for this, but that holds the whole body in memory before it answers, so a
+ * hostile site could fill the machine's memory with an endless icon. Instead a page fetches the address itself.
+ */
+import { within } from '../../../node/within.ts'
 import type { Profile } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
+import { fireAndForget } from '../cdp/fire-and-forget.ts'
 import type { GuardedEngine } from '../engines/engine-pool.ts'
+import script from '../injected/bounded-fetch.ts?script'
+import type { EnginePage } from '../pages/page.ts'
 import { isHttp } from './request-interception.ts'
 
-type Fetch = Profile['fetch']
+type Limits = Parameters<Profile['fetch']>[1]
+type Response = Awaited<ReturnType<Profile['fetch']>>
 
-/** Fetches one address as a page of this engine would, so with its cookies. */
-export async function fetchResource(
-  { engine, pages, initialTargetId }: GuardedEngine,
-  url: string,
-  { maxBytes, timeoutMs }: Parameters<Fetch>[1],
-): ReturnType<Fetch> {
+export async function fetchResource(running: GuardedEngine, url: string, limits: Limits): Promise<Response> {
   if (!isHttp(url)) throw fault('BAD_INPUT', 'Only web addresses can be fetched.')
-  // SameSite cookies go only with a request from the site's own page, so prefer one.
-  const targetId = pages.at(new URL(url).origin)?.targetId ?? initialTargetId
+  const deadline = performance.now() + limits.timeoutMs
+  const page = running.pages.at(new URL(url).origin)
+  // The site's own page may be refused: by its content policy, or when it is redirected to another origin.
+  const response = page && (await fetchFromOwnPage(page, url, limits).catch(() => undefined))
+  return response ?? fetchFromBlankPage(running, url, { ...limits, timeoutMs: deadline - performance.now() })
+}
+
+/** SameSite cookies go only with a request from the site's own page. */
+async function fetchFromOwnPage(page: EnginePage, url: string, limits: Limits): Promise<Response> {
+  const request = JSON.stringify({ url, ...limits })
+  // The page ends the request at the limit. It is not given ours, as that would interrupt a page that is merely busy.
+  const answer = page.run(`new Promise(respond => { const request = ${request}; ${script} })`)
+  const { base64, ...head } = (await answer) as Omit<Response, 'body'> & { base64: string | null }
+  return { ...head, body: base64 === null ? null : Buffer.from(base64, 'base64') }
+}
+
+/** A page may not read another origin's response, so it only starts the request, and we intercept what comes back. */
+async function fetchFromBlankPage(
+  { engine, initialTargetId: targetId }: GuardedEngine,
+  url: string,
+  { maxBytes, timeoutMs }: Limits,
+): Promise<Response> {
   const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
-  // Detaching cancels the session's request, however much of the body is still to come.
-  const detach = () => void engine.send('Target.detachFromTarget', { sessionId }).catch(() => {})
-  const deadline = setTimeout(detach, timeoutMs)
+  const session = engine.session(sessionId)
+  // Several fetches may share the page. A fragment is never sent, and stays on the address through redirects.
+  const marked = Object.assign(new URL(url), { hash: sessionId })
+  const intercepted = new Promise<Response>((resolve, reject) => {
+    session.on('Fetch.requestPaused', paused => {
+      const { requestId, responseStatusCode: status, responseHeaders = [] } = paused
+      const header = (name: string) =>
+        responseHeaders.find(header => header.name.toLowerCase() === name)?.value
+      const isRedirect = status !== undefined && status >= 300 && status < 400 && header('location')
+      if (paused.request.urlFragment !== marked.hash || status === undefined || isRedirect) {
+        return fireAndForget(session.send('Fetch.continueRequest', { requestId }))
+      }
+      const type = header('content-type') ?? ''
+      readBody(session, requestId, maxBytes).then(body => resolve({ status, type, body }), reject)
+    })
+    const expression = `globalThis['${sessionId}'] = new AbortController()
+      fetch(${JSON.stringify(marked)}, { mode: 'no-cors', credentials: 'include', signal: globalThis['${sessionId}'].signal })`
+    session
+      .send('Fetch.enable', { patterns: [{ requestStage: 'Response' }] })
+      .then(() => session.send('Runtime.evaluate', { expression, awaitPromise: true }))
+      // The page's own fetch only ends when the request has failed.
+      .then(() => reject(fault('FAILED', 'The address could not be fetched.')), reject)
+  })
   try {
-    return await load(engine.session(sessionId), targetId, url, maxBytes)
+    const response = await within(timeoutMs, intercepted)
+    if (!response) throw fault('FAILED', 'The address took too long to answer.')
+    return response
   } finally {
-    clearTimeout(deadline)
-    detach()
+    const expression = `globalThis['${sessionId}']?.abort(); delete globalThis['${sessionId}']`
+    const aborted = session.send('Runtime.evaluate', { expression })
+    fireAndForget(aborted.finally(() => engine.send('Target.detachFromTarget', { sessionId })))
   }
 }
 
-async function load(session: CdpSession, frameId: string, url: string, maxBytes: number): ReturnType<Fetch> {
-  const options = { disableCache: false, includeCredentials: true }
-  const { resource } = await session.send('Network.loadNetworkResource', { frameId, url, options })
-  const { success, httpStatusCode: status = 0, stream: handle, netErrorName } = resource
-  if (!success && status === 0) throw fault('FAILED', `The address could not be fetched: ${netErrorName}.`)
-  const headers = new Headers(resource.headers as Record<string, string> | undefined)
-  const answer = { status, type: headers.get('content-type') ?? '' }
-  if (Number(headers.get('content-length')) > maxBytes) return { ...answer, body: null }
-  const pieces: Buffer[] = []
-  let size = 0
-  for (let end = !handle; !end; ) {
-    const piece = await session.send('IO.read', { handle: handle ?? '', size: 65_536 })
-    const bytes = Buffer.from(piece.data, piece.base64Encoded ? 'base64' : 'utf8')
-    size += bytes.length
-    if (size > maxBytes) return { ...answer, body: null }
-    pieces.push(bytes)
-    end = piece.eof
+/** Null for a body that is longer than the limit. */
+async function readBody(
+  session: CdpSession,
+  requestId: string,
+  maxBytes: number,
+): Promise<Uint8Array | null> {
+  const { stream: handle } = await session.send('Fetch.takeResponseBodyAsStream', { requestId })
+  let body = Buffer.alloc(0)
+  while (body.length <= maxBytes) {
+    const { data, base64Encoded, eof } = await session.send('IO.read', {
+      handle,
+      size: maxBytes + 1 - body.length,
+    })
+    body = Buffer.concat([body, Buffer.from(data, base64Encoded ? 'base64' : 'utf8')])
+    if (eof) break
   }
-  return { ...answer, body: Buffer.concat(pieces) }
+  return body.length > maxBytes ? null : body
 }

@@ -118,8 +118,13 @@ export class TaskBrowser {
     })
     this.#tabs.set(tab.id, tab)
     tab.page.on('gone', ({ reason }) => reason === 'engine-gone' && lost())
-    // A page can close itself. If no tab can be made in its place, the engine is on its way out.
-    tab.page.on('destroyed', () => this.#tabs.has(tab.id) && this.closeTab(tab).catch(lost))
+    tab.page.on('destroyed', () => {
+      if (!this.#tabs.has(tab.id)) return
+      // The page has closed itself. If no tab can be made in its place, the engine is on its way out.
+      const closing = this.closeTab(tab).catch(lost)
+      // The next action must find that other tab.
+      void this.enqueue(() => closing)
+    })
     return tab
   }
 

@@ -5,6 +5,8 @@ const NAVIGATION_TIMEOUT_MS = 30_000
 /** The load was stopped, or another took its place. */
 const ERR_ABORTED = -3
 
+const tabClosed = () => new Error('The tab was closed.')
+
 /** Starts a navigation and waits for its end. A load that is stopped, refused or turns into a download ends well. */
 export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -46,8 +48,9 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
         )
       }),
       page.on('gone', () => settle(new Error('The page crashed.'))),
-      page.on('destroyed', () => settle(new Error('The tab was closed.'))),
+      page.on('destroyed', () => settle(tabClosed())),
     ]
+    if (page.destroyed) return settle(tabClosed())
     // `load` rejects for what the events above report in more detail.
     Promise.resolve(trigger()).catch(() => {})
   })

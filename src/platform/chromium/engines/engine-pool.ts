@@ -13,7 +13,7 @@ import type { AppScheme } from '../network/app-scheme.ts'
 import { interceptRequests } from '../network/request-interception.ts'
 import { type Engine, type EngineOptions, startEngine } from './engine.ts'
 import { PageRegistry } from './page-registry.ts'
-import { makeProfileFolder } from './profile-folder.ts'
+import { makeProfileFolder, WEB_SCHEMES_ONLY } from './profile-folder.ts'
 
 /** The application's engines, as dialogs, clipboard and notifications use them. */
 export interface Engines {
@@ -107,7 +107,7 @@ export class EnginePool implements Engines {
 
   /** Starts the headless engine of a task's profile. */
   async startTask(profile: string): Promise<GuardedEngine> {
-    makeProfileFolder(profile)
+    makeProfileFolder(profile, WEB_SCHEMES_ONLY)
     return this.#start({ profile, hidden: true, flags: ['about:blank'], dumps: this.#dumps() })
   }
 

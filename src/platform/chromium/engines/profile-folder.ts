@@ -9,12 +9,26 @@ const PREFERENCES = {
 }
 
 /**
+ * For a task's profile. The engine hands `mailto:` and the like to another program, and for a sandboxed frame neither
+ * the content script nor request interception hears of that. This is the engine's own list of what may be navigated to.
+ */
+export const WEB_SCHEMES_ONLY = {
+  policy: {
+    url_blocklist: ['*'],
+    // The engine's PDF viewer is an extension.
+    url_allowlist: ['http', 'https', 'about', 'blob', 'data', 'chrome-extension'].map(
+      scheme => `${scheme}:*`,
+    ),
+  },
+}
+
+/**
  * Creates a profile folder with our preferences, unless it exists: after the first start the engine maintains them. The
  * dialog engine does without, because this fails on a full disk, which a dialog must be able to report.
  */
-export function makeProfileFolder(folder: string): void {
+export function makeProfileFolder(folder: string, preferences: object = {}): void {
   const file = join(folder, 'Default/Preferences')
   if (existsSync(file)) return
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
-  replaceFileSync(file, JSON.stringify(PREFERENCES))
+  replaceFileSync(file, JSON.stringify({ ...PREFERENCES, ...preferences }))
 }

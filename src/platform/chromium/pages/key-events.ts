@@ -46,11 +46,8 @@ export function editingCommands(key: string, modifiers: readonly Modifier[]): st
 /** The two events of one stroke, as a keyboard would give them. */
 export function keyStroke(name: string, modifiers: readonly Modifier[]): [KeyEvent, KeyEvent] {
   const { text, ...key } = keyNamed(name === ' ' ? 'Space' : name, modifiers.includes('shift'))
-  const stroke = {
-    ...key,
-    modifiers: modifierBits(modifiers),
-    nativeVirtualKeyCode: key.windowsVirtualKeyCode,
-  }
+  // No `nativeVirtualKeyCode`: with one, the engine takes a key that the page leaves alone for its own shortcut.
+  const stroke = { ...key, modifiers: modifierBits(modifiers) }
   // A chord types nothing.
   const types = text !== undefined && !modifiers.some(modifier => modifier !== 'shift')
   const down: KeyEvent = types

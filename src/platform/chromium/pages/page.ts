@@ -76,6 +76,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   #navigationRule: NavigationRule = () => false
   #newWindowRule: NewWindowRule = () => {}
   #fixedTitle: string | null = null
+  /** From a crash until the next document. The engine would hold commands back for that long. */
+  #crashed = false
 
   private constructor(options: PageOptions, session: CdpSession) {
     super()
@@ -98,6 +100,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
       embedded: !options.bridge,
       arrived: () => {
         this.title = ''
+        this.#crashed = false
         if (options.bridge) this.contentScript.grantUserActivation()
         this.raise('arrived', {})
       },
@@ -180,18 +183,20 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     this.#newWindowRule = rule
   }
 
-  run(script: string, options: Parameters<Page['run']>[1] = {}): Promise<unknown> {
+  async run(script: string, options: Parameters<Page['run']>[1] = {}): Promise<unknown> {
+    if (this.#crashed) throw pageCrashed()
     if (options.gesture) this.owner?.automated?.()
     return runScript(this.session, this.targetId, script, options)
   }
 
   async press(key: string, modifiers: Modifier[] = []): Promise<void> {
+    if (this.#crashed) throw pageCrashed()
     this.owner?.automated?.()
     await pressKey(this.session, key, modifiers)
   }
 
-  capture(): ReturnType<Page['capture']> {
-    return capture(this.session)
+  async capture(): ReturnType<Page['capture']> {
+    return this.#crashed ? null : capture(this.session)
   }
 
   async find(text: string, options: Parameters<Page['find']>[1]): ReturnType<Page['find']> {
@@ -230,8 +235,9 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   }
 
   crashed(reason: string, exitCode: number): void {
+    this.#crashed = true
     this.raise('gone', { reason, exitCode })
-    this.#navigation.end(fault('FAILED', 'The page has crashed.'))
+    this.#navigation.end(pageCrashed())
   }
 
   ended(lost: boolean): void {
@@ -343,6 +349,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     }
   }
 }
+
+const pageCrashed = () => fault('FAILED', 'The page has crashed.')
 
 function parseList(list: string): Envelope[] {
   try {

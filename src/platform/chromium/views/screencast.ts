@@ -5,7 +5,7 @@ import type { CdpSession } from '../cdp/cdp-connection.ts'
 export interface Picture {
   /** A JPEG. */
   base64: string
-  /** In CSS pixels. */
+  /** In device pixels. */
   width: number
 }
 

@@ -9,7 +9,7 @@ export class ViewMirror {
 
   readonly #host: EnginePage
   readonly #unsubscribe: (() => void)[]
-  /** Present while the view shows. */
+  #showing = false
   #stopScreencast: (() => void) | undefined
   /** False from a reload of the interface until the next `setBounds`: the old place may hold something else now. */
   #placed = true
@@ -37,22 +37,25 @@ export class ViewMirror {
   #update(placed: boolean): void {
     this.#placed = placed
     // A blank view would cover the interface with a white box.
-    if (placed && this.view.page.url !== '') this.#show()
+    if (placed && this.view.page.url !== '') fireAndForget(this.#show())
     else this.#hide()
   }
 
-  #show(): void {
-    const { page, bounds } = this.view
-    fireAndForget(this.#callSurface('placeView', bounds))
-    this.#stopScreencast ??= startScreencast(page.session, picture => {
+  async #show(): Promise<void> {
+    this.#showing = true
+    await this.#callSurface('placeView', this.view.bounds)
+    // Only now is the page laid out for this window's pixel ratio.
+    if (!this.#showing) return
+    this.#stopScreencast ??= startScreencast(this.view.page.session, picture => {
       this.#next = picture
       if (!this.#drawing) fireAndForget(this.#draw())
     })
   }
 
   #hide(): void {
-    if (!this.#stopScreencast) return
-    this.#stopScreencast()
+    if (!this.#showing) return
+    this.#showing = false
+    this.#stopScreencast?.()
     this.#stopScreencast = undefined
     this.#next = undefined
     this.view.hide()
@@ -64,7 +67,7 @@ export class ViewMirror {
     try {
       for (let picture = this.#next; picture; picture = this.#next) {
         this.#next = undefined
-        await this.#callSurface('drawView', picture.base64, picture.width)
+        await this.#callSurface('drawView', picture.base64, picture.width / this.view.scale)
       }
     } finally {
       this.#drawing = false
@@ -73,6 +76,6 @@ export class ViewMirror {
 
   async #callSurface(name: 'placeView' | 'drawView' | 'removeView', ...values: unknown[]): Promise<void> {
     const pixelRatio = await this.#host.contentScript.call(name, this.view.page.id, ...values)
-    if (typeof pixelRatio === 'number' && this.#stopScreencast) this.view.show(pixelRatio)
+    if (typeof pixelRatio === 'number' && this.#showing) this.view.show(pixelRatio)
   }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page as PersonsPage } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import type { Page } from '../../contract.ts'
+import type { EnginePage } from '../pages/page.ts'
 import { asPerson, eventually, inPage, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
 
 const BOUNDS = { x: 200, y: 100, width: 400, height: 300 }
@@ -29,7 +30,11 @@ async function openView(documents: Record<string, string>) {
 
 /** The same, showing its first document in a window. */
 async function showView(document: string) {
-  const opened = await openView({ '/': document, '/blue': '<body style="background: blue">' })
+  const opened = await openView({
+    '/': document,
+    '/blue': '<body style="background: blue">',
+    '/echo': `<script>onclick = ({ x, y }) => parent.postMessage([x, y], '*')</script>`,
+  })
   const window = await openWindow(opened.web, { '/': INTERFACE })
   await window.page.load('app://app/')
   opened.view.setBounds(BOUNDS)
@@ -78,6 +83,28 @@ test('an attached view shows in its bounds, over navigations, until it is detach
   await expectColour(WHITE)
   view.setBounds({ ...BOUNDS, width: 1 })
   expect(await page.capture()).toMatchObject({ width: 1280, height: 800 })
+})
+
+test('on a screen with a pixel ratio of 2 the picture is sharp, and clicks land, also in another site’s frame', async () => {
+  const { page, view, site, person, click } = await showView(
+    '<iframe id=frame style="position: fixed; left: 300px; top: 200px; border: 0"></iframe>',
+  )
+  const session = await person.context().newCDPSession(person)
+  const screen = { width: 1000, height: 700, deviceScaleFactor: 2, mobile: false }
+  await session.send('Emulation.setDeviceMetricsOverride', screen)
+  view.setBounds(BOUNDS)
+  await page.load(site.replace('127.0.0.1', 'localhost'))
+  const surface = async () =>
+    JSON.stringify(await session.send('DOM.getDocument', { depth: -1, pierce: true }))
+  await expect.poll(surface).toContain('"width","800","height","600","style","display: block; width: 400px;"')
+  expect(await page.run('[innerWidth, devicePixelRatio]')).toEqual([400, 2])
+
+  await inPage(
+    page,
+    `frame.src = '${site}/echo'; await new Promise(loaded => frame.onload = loaded)
+    onmessage = ({ data }) => window.clickedAt = data`,
+  )
+  await expect.poll(() => click('frame').then(() => inPage(page, 'return window.clickedAt'))).toEqual([5, 5])
 })
 
 test('pointer, wheel, keys and the clipboard reach the view, and the interface hears none of it', async () => {
@@ -166,6 +193,31 @@ test('neither an endless loop nor a hanging navigation holds a view', async () =
   await eventually(() => expect(page.isLoading).toBe(true))
   await page.load(`${site}/after-hang`)
   expect(page.title).toBe('/after-hang')
+})
+
+test('no key closes a view, and a crashed one fails at once until it is loaded again', async () => {
+  const { page, site } = await openView({
+    '/': "<script>addEventListener('keydown', event => event.stopPropagation(), true)</script>",
+  })
+  await page.load(site)
+  await page.press('w', ['control'])
+  await page.load(`${site}/still-open`)
+
+  const gone = new Promise(resolve => page.once('gone', resolve))
+  ;(page as EnginePage).session.send('Page.crash').catch(() => {})
+  await gone
+  await expect(page.run('1')).rejects.toThrow('crashed')
+  await page.load(`${site}/again`)
+  expect(await page.run('document.title')).toBe('/again')
+})
+
+test('a sandboxed frame, which no script of ours can stop, gets an error page and no mail program', async () => {
+  const { page, site } = await openView({
+    '/': `<iframe sandbox="allow-scripts allow-popups" srcdoc="<script>location = 'mailto:a@example.com'</script>">`,
+  })
+  await page.load(site)
+  const frames = async () => (await (page as EnginePage).session.send('Target.getTargets')).targetInfos
+  await expect.poll(frames).toContainEqual(expect.objectContaining({ url: 'mailto:a@example.com' }))
 })
 
 test('a page may send its own frames anywhere on the web, and to documents of its own making', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { Bounds, Clipboard, Dialogs, Nothing, View } from '../../contract.ts'
 import { Emitter } from '../../emitter.ts'
 import { fireAndForget } from '../cdp/fire-and-forget.ts'
@@ -13,9 +14,12 @@ export interface ViewServices {
   clipboard: Clipboard
 }
 
+/** A size in CSS pixels, and the device pixels for each. */
+type Layout = { width: number; height: number; scale: number }
+
 /** A view that nobody sees is never laid out smaller than this, so that a script reads a page of a usual shape. */
 const MIN_UNSEEN = { width: 320, height: 240 }
-const DEFAULT_SIZE = { width: 1280, height: 800 }
+const DEFAULT_LAYOUT: Layout = { width: 1280, height: 800, scale: 1 }
 /** Enough for "Are you sure?" and "Done". A page that opens dialogs in a loop must not hold the person for ever. */
 const DIALOGS_PER_INPUT = 3
 
@@ -31,8 +35,8 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
   readonly #services: ViewServices
   #shown = false
   #pixelRatio = 1
-  /** The device metrics that the engine has, as JSON. */
-  #layout = ''
+  /** What the engine was last told. */
+  #layout: Layout | undefined
   /** How many dialogs the page may still show the person. Their input refills it, and a script's empties it. */
   #dialogsLeft = 0
 
@@ -51,6 +55,11 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
       page.session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
     ])
     return view
+  }
+
+  /** The device pixels for each CSS pixel of the page. */
+  get scale(): number {
+    return this.#layout?.scale ?? 1
   }
 
   setBounds(bounds: Bounds): void {
@@ -76,7 +85,7 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
     if (input.type === 'text' || ('action' in input && input.action === 'down')) {
       this.#dialogsLeft = DIALOGS_PER_INPUT
     }
-    fireAndForget(dispatchInput(this.page.session, input))
+    fireAndForget(dispatchInput(this.page.session, input, this.scale))
   }
 
   automated(): void {
@@ -108,12 +117,25 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
   }
 
   async #layOut(): Promise<void> {
-    const roomy = this.bounds.width >= MIN_UNSEEN.width && this.bounds.height >= MIN_UNSEEN.height
-    const { width, height } = this.#shown || roomy ? this.bounds : DEFAULT_SIZE
-    const metrics = { width, height, deviceScaleFactor: this.#pixelRatio, mobile: false }
-    const layout = JSON.stringify(metrics)
-    if (layout === this.#layout) return
+    const { width, height } = this.bounds
+    const fits = this.#shown || (width >= MIN_UNSEEN.width && height >= MIN_UNSEEN.height)
+    const layout = fits ? { width, height, scale: this.#pixelRatio } : DEFAULT_LAYOUT
+    if (isDeepStrictEqual(layout, this.#layout)) return
     this.#layout = layout
-    await this.page.session.send('Emulation.setDeviceMetricsOverride', metrics)
+    const { scale } = layout
+    const { session } = this.page
+    // A screencast ignores `deviceScaleFactor`. To be sharp, the page is also magnified, into a window as much larger.
+    await Promise.all([
+      session.send('Emulation.setDeviceMetricsOverride', {
+        ...layout,
+        deviceScaleFactor: scale,
+        mobile: false,
+        dontSetVisibleSize: true,
+      }),
+      session.send('Emulation.setVisibleSize', {
+        width: Math.round(layout.width * scale),
+        height: Math.round(layout.height * scale),
+      }),
+    ])
   }
 }

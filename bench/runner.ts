@@ -8,10 +8,20 @@ export interface Comparison {
   baseline: Run
   target: { times: number } | { ms: number }
   rounds?: number
+  /** For runs that measure something other than milliseconds. */
+  unit?: string
 }
 
 /** Runs both in turn, so that whatever else the machine does meets them alike, and prints their medians. */
-export async function compare({ what, ours, baseline, target, rounds = 7 }: Comparison): Promise<void> {
+export async function compare({
+  what,
+  ours,
+  baseline,
+  target,
+  rounds = 7,
+  unit = 'ms',
+}: Comparison): Promise<void> {
+  const shown = (value: number) => `${value < 10 ? value.toFixed(2) : Math.round(value)} ${unit}`
   const figures: { ours: number[]; baseline: number[] } = { ours: [], baseline: [] }
   for (let round = 0; round < rounds; round++) {
     figures.baseline.push(await baseline())
@@ -21,9 +31,9 @@ export async function compare({ what, ours, baseline, target, rounds = 7 }: Comp
   const base = median(figures.baseline)
   const times = figure / base
   const met = 'times' in target ? times <= target.times : figure <= target.ms
-  const wanted = 'times' in target ? `${target.times}×` : milliseconds(target.ms)
+  const wanted = 'times' in target ? `${target.times}×` : shown(target.ms)
   console.log(
-    `${met ? '✓' : '✗'} ${what}: ${milliseconds(figure)}, baseline ${milliseconds(base)}, ` +
+    `${met ? '✓' : '✗'} ${what}: ${shown(figure)}, baseline ${shown(base)}, ` +
       `ratio ${times.toFixed(2)}×, target ${wanted}`,
   )
 }
@@ -37,8 +47,4 @@ export async function timed(work: () => unknown): Promise<number> {
 
 export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
-}
-
-function milliseconds(value: number): string {
-  return `${value < 10 ? value.toFixed(2) : Math.round(value)} ms`
 }

@@ -37,7 +37,7 @@ async function startShop() {
 /** What the model was last told by a tool. */
 function lastResult({ service }: ReadyOrvo): string {
   const blocks = service.asked.at(-1)?.messages.flatMap(({ content }) => content) ?? []
-  const { content } = blocks.findLast(({ type }) => type === 'tool_result') ?? {}
+  const content = blocks.findLast(({ type }) => type === 'tool_result')?.content
   return typeof content === 'string' ? content : String((content as { text: string }[])[0]?.text)
 }
 

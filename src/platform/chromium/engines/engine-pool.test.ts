@@ -70,6 +70,18 @@ test.each([
   expect(seen()).not.toContain('sk-')
 })
 
+test('a public site that speaks only http loads without a failure', async () => {
+  const { port } = new URL(await serveWeb((_, response) => response.end('Plain')))
+  const rules = `MAP shop.example.com:80 127.0.0.1:${port}, MAP shop.example.com:443 127.0.0.1:2`
+  const { web } = startWebOn(`exec '${findEngine(process.env)}' '--host-resolver-rules=${rules}' "$@"`)
+  const { page } = await (await web.profiles.open('persist:task')).newView()
+  const failed = vi.fn()
+  page.on('load-failed', failed)
+  page.setNavigationRule(() => true)
+  await page.load('http://shop.example.com/')
+  expect([await page.run('document.body.textContent'), failed.mock.calls]).toEqual(['Plain', []])
+})
+
 test('after all engines have ended the window counts as closed, nothing runs, and another can open', async () => {
   const gone = vi.fn()
   const web = startWeb({ windowsGone: gone, quit: gone })

@@ -45,6 +45,16 @@ const END_MS = 2000
 const START_MS = 60_000
 const PROFILE_IN_USE = 21
 
+const disabledFeatures = [
+  // A page restored from it makes no request, so request interception would not see it.
+  'BackForwardCache',
+  // It tries https first, and that attempt would be reported as the failure of an http site.
+  'HttpsUpgrades',
+  // Every window would load two web pages for the drop-down of an address bar that nobody sees.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+]
+
 const commonFlags = [
   '--remote-debugging-pipe',
   '--no-first-run',
@@ -56,9 +66,7 @@ const commonFlags = [
   '--hide-crash-restore-bubble',
   // An error page would otherwise reload by itself, in the middle of the next navigation.
   '--disable-auto-reload',
-  // A page restored from the back/forward cache makes no request, so request interception would not see it.
-  // `HttpsUpgrades` tries https first, and that attempt would be reported as the failure of an http site.
-  '--disable-features=BackForwardCache,HttpsUpgrades',
+  `--disable-features=${disabledFeatures.join()}`,
 ]
 
 export async function startEngine(options: EngineOptions): Promise<Engine> {

@@ -73,8 +73,8 @@ export class MainRuntime {
     return this.#daemon.link.start()
   }
 
-  stop(): Promise<void> {
-    return this.#daemon.link.stop(async () => {
+  async stop(): Promise<void> {
+    const stopping = this.#daemon.link.stop(async () => {
       this.updater.stop()
       this.#tasks.scheduler.stop()
       this.#retention.stop()
@@ -82,8 +82,9 @@ export class MainRuntime {
       this.#core.approvals.bridge.holdAllPending()
       this.#daemon.model.proxy.cancelAll()
       this.#capabilities.office.abortAll()
-      await this.#capabilities.browsers.service.dispose()
     })
+    // Side by side: a browser may take two seconds to end, which is most of the time that a quit allows.
+    await Promise.all([stopping, this.#capabilities.browsers.service.dispose()])
   }
 
   /** Who deletes the local data, for a person who wants all of it gone. */

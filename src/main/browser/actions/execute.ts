@@ -104,7 +104,10 @@ async function interact(
   value?: string,
 ): Promise<void> {
   const script = interactionScript(interaction, tab.resolveTarget(target), value)
-  const answer = await tab.page.run(script, { gesture: true })
+  assertInteractionResult(await tab.page.run(script, { gesture: true }), tab, target)
+}
+
+function assertInteractionResult(answer: unknown, tab: Tab, target: BrowserTarget): void {
   const { ok, reason = 'interaction-failed' } = isRecord(answer) ? answer : {}
   if (ok === true) return
   if (reason === 'stale') throw tab.staleTarget(target)

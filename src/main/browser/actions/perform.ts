@@ -37,8 +37,8 @@ export async function performNow(
 ): Promise<BrowserActionResult> {
   const { control, taskId } = browser
   control.assertActor(actor)
-  const { epoch } = control
-  const assertActor = () => control.assertActor(actor, epoch)
+  const controlEpoch = control.epoch
+  const assertActor = () => control.assertActor(actor, controlEpoch)
   const place = () => ({ tabId: browser.activeTab.id, origin: browserOrigin(browser.activeTab.page.url) })
   const begun = {
     taskId,

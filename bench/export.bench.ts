@@ -10,13 +10,12 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { deflateRawSync } from 'node:zlib'
 import { startTestTask, testDatabases } from '../src/main/db/databases.fixture.ts'
 import { appendAudit, appendMessage, type DbHandle, recordUsageEvent } from '../src/main/db/index.ts'
 import { writeExportArchive } from '../src/main/documents/export/write-export-archive.ts'
 import { LOCAL_USER_ID } from '../src/shared/identifiers.ts'
-import { compare, timed } from './runner.ts'
+import { compare, longestStall, timed } from './runner.ts'
 
 const MIB = 1024 * 1024
 const base = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
@@ -98,14 +97,6 @@ for (let n = 0; n < 50_000; n++) {
     authorId: LOCAL_USER_ID,
     parts: [{ v: 1, type: 'text', text }],
   })
-}
-
-async function longestStall(work: () => Promise<unknown>): Promise<number> {
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
-  await work()
-  delay.disable()
-  return delay.max / 1e6
 }
 
 await compare({

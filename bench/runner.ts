@@ -1,3 +1,5 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+
 /** One run; answers the milliseconds of the part that counts, so that starting and cleaning up do not. */
 export type Run = () => Promise<number>
 
@@ -43,6 +45,15 @@ export async function timed(work: () => unknown): Promise<number> {
   const started = performance.now()
   await work()
   return performance.now() - started
+}
+
+/** The longest time for which the main thread answered nothing during a piece of work. */
+export async function longestStall(work: () => Promise<unknown>): Promise<number> {
+  const delay = monitorEventLoopDelay({ resolution: 1 })
+  delay.enable()
+  await work()
+  delay.disable()
+  return delay.max / 1e6
 }
 
 export function median(values: number[]): number {

@@ -1,4 +1,4 @@
-import { Document, HeadingLevel, Packer, PageBreak, Paragraph, type Table } from 'docx'
+import { Document, HeadingLevel, LineRuleType, Packer, PageBreak, Paragraph, type Table } from 'docx'
 import type { WordBlock, WordSpec } from '../../spec/office-spec.ts'
 import { authorOf } from '../house-style.ts'
 import { runs } from './runs.ts'
@@ -17,12 +17,10 @@ const HEADINGS = { 1: HeadingLevel.HEADING_1, 2: HeadingLevel.HEADING_2, 3: Head
 
 export function generateDocx(spec: WordSpec): Promise<Uint8Array> {
   const { title, subtitle, blocks } = spec
-  const numberedLists: WordBlock[] = blocks.filter(({ type }) => type === 'numbered')
   const children = [
     new Paragraph({ heading: HeadingLevel.TITLE, children: runs(title, TITLE_RUN) }),
     ...(subtitle ? [new Paragraph({ style: SUBTITLE_STYLE, children: runs(subtitle, SUBTITLE_RUN) })] : []),
-    // Each numbered list is a numbering instance of its own, or it would go on where the last one ended.
-    ...blocks.flatMap(block => wordBlock(block, Math.max(0, numberedLists.indexOf(block)))),
+    ...blocks.flatMap(wordBlock),
   ]
   return Packer.toBuffer(
     new Document({
@@ -36,7 +34,7 @@ export function generateDocx(spec: WordSpec): Promise<Uint8Array> {
   )
 }
 
-function wordBlock(block: WordBlock, instance: number): (Paragraph | Table)[] {
+function wordBlock(block: WordBlock, index: number, blocks: readonly WordBlock[]): (Paragraph | Table)[] {
   switch (block.type) {
     case 'heading':
       return [new Paragraph({ heading: HEADINGS[block.level ?? 1], children: runs(block.text) })]
@@ -44,12 +42,21 @@ function wordBlock(block: WordBlock, instance: number): (Paragraph | Table)[] {
       return [new Paragraph({ children: runs(block.text) })]
     case 'bullets':
     case 'numbered': {
+      // Each numbered list is a numbering instance of its own, or it would go on where the last one ended.
+      const earlierLists = blocks.slice(0, index).filter(({ type }) => type === 'numbered')
+      const instance = block.type === 'numbered' ? earlierLists.length : 0
       const numbering = { reference: LIST_NUMBERING[block.type], level: 0, instance }
       return block.items.map(item => new Paragraph({ numbering, children: runs(item) }))
     }
     case 'table':
-      return [buildTable(block)]
+      return needsGapAbove(blocks[index + 1]) ? [buildTable(block), gap()] : [buildTable(block)]
     case 'pageBreak':
       return [new Paragraph({ children: [new PageBreak()] })]
   }
 }
+
+/** A table has no spacing of its own: text would touch it, and Word makes one table of two that follow each other. */
+const needsGapAbove = (next: WordBlock | undefined): boolean =>
+  next !== undefined && next.type !== 'heading' && next.type !== 'pageBreak'
+
+const gap = () => new Paragraph({ spacing: { after: 0, line: 200, lineRule: LineRuleType.EXACT } })

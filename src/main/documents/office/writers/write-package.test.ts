@@ -1,0 +1,130 @@
+import { describe, expect, test } from 'vitest'
+import { readZip } from '../../zip/zip-reader.ts'
+import type { OfficeSpec, SheetSpec, SlideSpec, WordBlock } from '../spec/office-spec.ts'
+import { writePackage } from './write-package.ts'
+
+/** The text of each part, by its name. */
+async function partsOf(spec: OfficeSpec): Promise<Record<string, string>> {
+  const { bytes } = await writePackage({ spec, maxBytes: 1e7 })
+  return Object.fromEntries(readZip(bytes).map(entry => [entry.name, entry.read().toString()]))
+}
+
+const found = (xml: string | undefined, pattern: RegExp) =>
+  [...(xml ?? '').matchAll(pattern)].map(match => match[1])
+
+const awkward = 'a\x0b\x1b\ufffe\ud800😀<&b'
+test.each<OfficeSpec>([
+  {
+    format: 'docx',
+    title: awkward,
+    author: awkward,
+    blocks: [{ type: 'table', headers: [awkward], rows: [] }],
+  },
+  {
+    format: 'pptx',
+    subject: awkward,
+    slides: [{ title: awkward, bullets: [awkward], speakerNotes: awkward }],
+  },
+  { format: 'xlsx', sheets: [{ name: awkward, columns: [{ header: awkward }], rows: [[awkward]] }] },
+])('what XML forbids becomes spaces in every part of a $format', async spec => {
+  const written = found(Object.values(await partsOf(spec)).join(), /[>"]a(.{4}😀.*?)b[<"]/gsu)
+  expect(new Set(written)).toEqual(new Set(['    😀&lt;&amp;']))
+})
+
+describe('a document', () => {
+  const bodyOf = async (...blocks: WordBlock[]) =>
+    (await partsOf({ format: 'docx', title: 'T', blocks }))['word/document.xml']
+
+  test('links an address without the punctuation behind it, and keeps empty lines', async () => {
+    const xml = await bodyOf({ type: 'paragraph', text: '(see https://example.com/a_(b)?c).\n\nEnd' })
+    expect(found(xml, /<w:hyperlink.*?<w:t [^>]*>(.*?)</g)).toEqual(['https://example.com/a_(b)?c'])
+    expect(found(xml, /(<w:br\/>|(?<=preserve">)[^<]+)/g).join('|')).toBe(
+      'T|(see |https://example.com/a_(b)?c|).|<w:br/>|<w:br/>|End',
+    )
+  })
+
+  test.each([
+    [
+      ['2024-01-15', `${'a'.repeat(12)}${' bb'.repeat(13)}`],
+      [2425, 6935],
+    ],
+    [Array(3).fill('a'.repeat(50)), [3120, 3120, 3120]],
+    [[undefined], [9360]],
+  ])('shares the width of a table out by its texts (%#)', async (row, widths) => {
+    const xml = await bodyOf({ type: 'table', headers: row.map(() => 'H'), rows: [row] })
+    expect(found(xml, /<w:gridCol w:w="(\d+)"/g).map(Number)).toEqual(widths)
+  })
+
+  test('keeps two tables apart', async () => {
+    const table: WordBlock = { type: 'table', headers: ['H'], rows: [] }
+    expect(await bodyOf(table, table)).not.toContain('</w:tbl><w:tbl>')
+  })
+})
+
+describe('a deck', () => {
+  test.each<[SlideSpec, string[]]>([
+    [{ title: 'T', subtitle: 'S' }, ['T', 'S']],
+    [{ title: 'T', body: 'B\nC\n' }, ['T', 'B', 'C', '1']],
+    [{ layout: 'title', title: 'T', body: 'B', bullets: ['U'] }, ['T']],
+    [{ layout: 'section', title: 'T', subtitle: 'S', body: 'B' }, ['T', 'S']],
+    [{ layout: 'section', title: 'T', body: 'B' }, ['T', 'B']],
+  ])('that opens with %j shows %j', async (slide, texts) => {
+    const parts = await partsOf({ format: 'pptx', slides: [slide] })
+    expect(found(parts['ppt/slides/slide1.xml'], /<a:t>(.*?)<\/a:t>/gs)).toEqual(texts)
+  })
+
+  test('stacks its bullets below the body, keeps the notes, and is compressed', async () => {
+    const slide = { title: 'T', body: 'a'.repeat(300), bullets: ['U', 'V'], speakerNotes: 'Breathe' }
+    const spec: OfficeSpec = { format: 'pptx', slides: [slide] }
+    const parts = await partsOf(spec)
+    const inches = found(parts['ppt/slides/slide1.xml'], /<a:off x="868680" y="(\d+)"/g).map(y =>
+      (Number(y) / 914_400).toFixed(4),
+    )
+    expect(inches).toEqual(['3.6422', '4.1442'])
+    expect(parts['ppt/notesSlides/notesSlide1.xml']).toContain('Breathe')
+    const { bytes } = await writePackage({ spec, maxBytes: 1e7 })
+    expect(bytes.length).toBeLessThan(Object.values(parts).join('').length / 2)
+  })
+})
+
+describe('a workbook', () => {
+  const sheetOf = async (sheet: Omit<SheetSpec, 'name'>) => {
+    const parts = await partsOf({ format: 'xlsx', sheets: [{ name: 'S', ...sheet }] })
+    return { xml: parts['xl/worksheets/sheet1.xml'], strings: parts['xl/sharedStrings.xml'] }
+  }
+
+  test.each([
+    ['date', ' 2024-01-15T10:00', 's="7"><v>45306</v></c>'],
+    ['date', '2023-02-29', 's="7" t="s"><v>1</v></c>'],
+    ['date', '2024-13-01', 's="7" t="s"><v>1</v></c>'],
+    ['date', '1900-02-28', 's="7" t="s"><v>1</v></c>'],
+    ['text', '2024-01-15', 's="2" t="s"><v>1</v></c>'],
+    ['text', '=SUM(A1)', 's="2" t="s"><v>1</v></c>'],
+    ['number', 3, 's="3"><v>3</v></c>'],
+    ['number', 1e-7, 's="4"><v>1e-7</v></c>'],
+    ['boolean', false, 's="2" t="b"><v>0</v></c>'],
+    ['currency', null, 's="5"/>'],
+    [
+      'percent',
+      { formula: ` =concat('CONCAT('!A1,"CONCAT(")<1 ` },
+      's="6"><f>_xlfn.CONCAT(&apos;CONCAT(&apos;!A1,&quot;CONCAT(&quot;)&lt;1</f></c>',
+    ],
+  ] as const)('in a %s column writes %j', async (type, cell, written) => {
+    const { xml } = await sheetOf({ columns: [{ header: 'H', type }], rows: [[cell]] })
+    expect(found(xml, /<c r="A2" (.*?)<\/row>/g)).toEqual([written])
+  })
+
+  test('sizes its columns, styles its totals and keeps each text once', async () => {
+    const columns = Array.from({ length: 28 }, () => ({ header: 'H', type: 'currency' as const }))
+    const row = (...first: (string | number)[]) => columns.map((_, index) => first[index] ?? null)
+    const { xml, strings } = await sheetOf({
+      columns,
+      rows: [row('H', 'a'.repeat(70))],
+      totals: row(0, 0, -1_234_567),
+    })
+    expect(found(xml, / width="(\d+)"/g).slice(0, 4)).toEqual(['9', '60', '18', '9'])
+    expect(xml).toContain('<dimension ref="A1:AB3"/>')
+    expect(xml).toContain('<c r="AB3" s="11"/>')
+    expect(strings).toContain('count="30" uniqueCount="2"')
+  })
+})

@@ -4,7 +4,7 @@ import { join, relative } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { scratchFolder } from '../scratch-folder.fixture.ts'
 import type { OfficeServiceOptions } from './generation-service.ts'
-import { OfficeGenerationService } from './index.ts'
+import { OfficeGenerationError, OfficeGenerationService } from './index.ts'
 import {
   CANNOT_REPLACE_PROGRAMS,
   drawsPages,
@@ -166,11 +166,9 @@ describe.skipIf(CANNOT_REPLACE_PROGRAMS)('with programs that are missing or misb
 
   test('a file beyond the size limit is refused with its own code', async () => {
     onlyPrograms({})
-    await expect(setUp({ maxOutputBytes: 1000 }).service.generate(memo)).rejects.toMatchObject({
-      name: 'OfficeGenerationError',
-      code: 'invalid_ooxml',
-      message: 'Generated DOCX must be between 512 bytes and 1000 bytes.',
-    })
+    await expect(setUp({ maxOutputBytes: 1000 }).service.generate(memo)).rejects.toStrictEqual(
+      new OfficeGenerationError('invalid_ooxml', 'Generated DOCX must be between 512 bytes and 1000 bytes.'),
+    )
   })
 
   test('cleanup removes only a folder that this instance handed out', async () => {

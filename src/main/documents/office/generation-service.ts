@@ -129,8 +129,13 @@ export class OfficeGenerationService {
     const { format } = spec
     const work = await createPrivateFolder(root, '.work')
     const pagesFolder = await createPrivateFolder(root, 'pages')
-    const programs = await this.probeCapabilities(deadline.remaining())
-    const { bytes, ooxml } = await writeInWorker({ spec, maxBytes: this.#maxBytes }, deadline.remaining())
+    // Side by side, for each takes a good part of the time of a small file. Both end before either fails the call.
+    const limits = deadline.remaining()
+    const probing = this.probeCapabilities(limits)
+    const writing = writeInWorker({ spec, maxBytes: this.#maxBytes }, limits)
+    await Promise.allSettled([probing, writing])
+    const programs = await probing
+    const { bytes, ooxml } = await writing
     deadline.assertActive()
 
     const fileName = safeFileName(spec.fileName, format, titleOf(spec))

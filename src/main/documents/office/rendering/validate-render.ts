@@ -34,7 +34,7 @@ export async function validatePdf(path: string, maxBytes: number): Promise<PdfRe
   return { path, size }
 }
 
-/** LibreOffice writes the dictionary of each page uncompressed, at the start of a line. No file has no pages. */
+/** LibreOffice writes the dictionary of each page uncompressed, at the start of a line. A missing file counts 0. */
 export async function countPdfPages(path: string): Promise<number> {
   if ((await sizeOfFile(path)) === 0) return 0
   let count = 0
@@ -52,23 +52,25 @@ export async function orderedRasterPaths(folder: string): Promise<string[]> {
     .filter(entry => entry.isFile() && /^page-\d+\.png$/.test(entry.name))
     .map(({ name }) => ({ path: join(folder, name), page: Number(name.replace(/\D/g, '')) }))
     .sort((a, b) => a.page - b.page)
-  if (images.some(({ page }, index) => page !== index + 1)) throw badPages('a non-contiguous page set')
+  if (images.some(({ page }, index) => page !== index + 1))
+    throw badPages('PDF rasterization produced a non-contiguous page set.')
   return images.map(({ path }) => path)
 }
 
 export async function validatePngPages(paths: readonly string[], maxBytes: number): Promise<PageReport[]> {
-  if (paths.length === 0) throw badPages('no page images')
+  if (paths.length === 0) throw badPages('PDF rasterization produced no page images.')
   const pages: PageReport[] = []
   for (const path of paths) {
     const size = await sizeOfFile(path)
-    if (size < PNG_HEADER_BYTES || size > maxBytes) throw badPages('an invalid page image')
+    if (size < PNG_HEADER_BYTES || size > maxBytes)
+      throw badPages('PDF rasterization produced an invalid page image.')
     const header = await readRange(path, 0, PNG_HEADER_BYTES)
     if (header.toString('latin1', 0, 8) !== PNG_SIGNATURE || header.toString('latin1', 12, 16) !== 'IHDR')
-      throw badPages('a malformed PNG')
+      throw badPages('PDF rasterization produced a malformed PNG.')
     const width = header.readUInt32BE(16)
     const height = header.readUInt32BE(20)
     if ([width, height].some(pixels => pixels < 100 || pixels > 20_000))
-      throw badPages('an implausible page size')
+      throw badPages('PDF rasterization produced an implausible page size.')
     pages.push({ page: pages.length + 1, path, size, width, height })
   }
   return pages
@@ -85,5 +87,4 @@ const readRange = (path: string, start: number, end: number): Promise<Buffer> =>
 
 const badPdf = (message: string) => new OfficeGenerationError('conversion_failed', message)
 
-const badPages = (what: string) =>
-  new OfficeGenerationError('rasterization_failed', `PDF rasterization produced ${what}.`)
+const badPages = (message: string) => new OfficeGenerationError('rasterization_failed', message)

@@ -57,7 +57,7 @@ async function measure(plain: boolean) {
   await untilReady(page)
   await sleep(1000)
   const openMs = await page.evaluate(openTask, { conversationId, lastWords: 'Ready to begin.', plain })
-  await sleep(2000)
+  await untilDrawn()
 
   await page.locator('textarea').last().focus()
   await page.evaluate(watchKeys)
@@ -71,6 +71,12 @@ async function measure(plain: boolean) {
   await orvo.settled(conversationId)
   const freeSecondMs = (1000 * ms) / (ms - longTaskMs)
   return { openMs, idleKeyMs, streamingKeyMs, streamMs: ms, frameMs: ms / frames, freeSecondMs }
+}
+
+/** The older turns follow the newest in steps. */
+async function untilDrawn(): Promise<void> {
+  const messages = page.locator('[data-message-id]')
+  for (let drawn = 0; drawn < (await messages.count()); await sleep(1000)) drawn = await messages.count()
 }
 
 async function typeUntil(end: Promise<unknown>): Promise<number> {

@@ -10,7 +10,7 @@ import { Toaster } from './foundation/kit/feedback/toaster.tsx'
 import { TooltipProvider } from './foundation/kit/popups/tooltip.tsx'
 import { getBridge, hasBridge, queryClient } from './foundation/link/index.ts'
 import { AppSettingsProvider } from './foundation/settings/index.ts'
-import { routes } from './routes.tsx'
+import { preloadConversationScreen, routes } from './routes.tsx'
 import './main.css'
 
 const root = document.getElementById('root')
@@ -43,3 +43,4 @@ flushSync(() =>
     </StrictMode>,
   ),
 )
+preloadConversationScreen()

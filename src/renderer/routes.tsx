@@ -4,6 +4,8 @@ import { NotFoundScreen, RouteErrorBoundary } from './shell/routing/fallback-scr
 import { OnboardingRoute, RequireOnboardingComplete } from './shell/routing/onboarding-gate.tsx'
 import { ShellLayout } from './shell/shell-layout.tsx'
 
+const PRELOAD_AFTER_MS = 500
+
 const onboardingScreen = async () => ({
   Component: (await import('./screens/onboarding/onboarding-screen.tsx')).OnboardingScreen,
 })
@@ -16,6 +18,12 @@ const filesScreen = async () => ({
 const customizeScreen = async () => ({
   Component: (await import('./screens/settings/customize-screen.tsx')).CustomizeScreen,
 })
+
+/** Nearly every session comes to a task. Loaded once the first screen stands, its code is there when it does. */
+export function preloadConversationScreen(): void {
+  // A failure shows when the route asks for the screen itself.
+  setTimeout(() => requestIdleCallback(() => void conversationScreen().catch(() => {})), PRELOAD_AFTER_MS)
+}
 
 /** Most launches open on the home screen. Every other screen is `lazy`, so that first paint does not wait for it. */
 const screens: RouteObject[] = [

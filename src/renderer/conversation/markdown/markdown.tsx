@@ -35,21 +35,21 @@ export function Markdown({
     [registry, components],
   )
 
-  // A stream is parsed and drawn at low priority, so that typing in the composer never waits for it.
   const isStreaming = mode === 'streaming'
-  const deferredText = useDeferredValue(text)
-  const shownText = isStreaming ? deferredText : text
   const blocks = useMemo(() => {
-    const parsed = pipeline.render(shownText)
+    const parsed = pipeline.render(text)
     const tail = isStreaming ? parsed.at(-1) : undefined
     return parsed.map(block => (
       <Block key={block.index} {...block} isStreamingTail={block === tail} table={table} />
     ))
-  }, [pipeline, shownText, isStreaming, table])
+  }, [pipeline, text, isStreaming, table])
+  // A stream is drawn at low priority, so that typing never waits for it. It is parsed at once all the same: on a
+  // busy machine deferred parsing would pile up, and all of it fall due when the answer ends.
+  const deferredBlocks = useDeferredValue(blocks)
 
   return (
     <div data-slot="markdown" className={cn('markdown', className)}>
-      {blocks}
+      {isStreaming ? deferredBlocks : blocks}
     </div>
   )
 }

@@ -19,6 +19,9 @@ interface MarkdownProps {
   className?: string
 }
 
+/** More than fill a window. */
+const BLOCKS_AT_EACH_END = 25
+
 /** The one view that shows Markdown. Its text may come from anybody. */
 export function Markdown({
   text,
@@ -45,14 +48,19 @@ export function Markdown({
   }, [pipeline, text, isStreaming, table])
   // A stream is drawn at low priority, so that typing never waits for it. It is parsed at once all the same: on a
   // busy machine deferred parsing would pile up, and all of it fall due when the answer ends.
-  const deferredBlocks = useDeferredValue(blocks)
+  const deferredBlocks = useDeferredValue(blocks, endsOf(blocks))
+  const isLong = blocks.length > 2 * BLOCKS_AT_EACH_END
 
   return (
-    <div data-slot="markdown" className={cn('markdown', className)}>
-      {isStreaming ? deferredBlocks : blocks}
+    <div data-slot="markdown" data-long={isLong || undefined} className={cn('markdown', className)}>
+      {isStreaming || isLong ? deferredBlocks : blocks}
     </div>
   )
 }
+
+/** A long text appears with its start and its end, at one of which the reader is; the middle follows. */
+const endsOf = <T,>(blocks: T[]): T[] =>
+  blocks.length > 2 * BLOCKS_AT_EACH_END ? blocks.toSpliced(BLOCKS_AT_EACH_END, blocks.length - 2 * BLOCKS_AT_EACH_END) : blocks
 
 const registries = new Map<string, TagRegistry>()
 

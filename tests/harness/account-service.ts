@@ -195,6 +195,7 @@ export const paced =
     for await (const event of streamStep(step)) {
       const early = started + (1000 * sent++) / perSecond - performance.now()
       if (early >= 1) await sleep(early)
+      if (response.destroyed) return
       send(response, event)
     }
     response.end()

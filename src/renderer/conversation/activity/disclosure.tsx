@@ -59,11 +59,7 @@ export function DisclosureBody({ id, open, followsEnd, className, children }: Di
       )}
     >
       {wasOpened && (
-        <ScrollBox
-          ref={followsEnd ? followEnd : undefined}
-          className="rounded-xs"
-          style={{ maxHeight: DISCLOSURE_BODY_MAX_PX }}
-        >
+        <ScrollBox ref={followsEnd ? followEnd : undefined} style={{ maxHeight: DISCLOSURE_BODY_MAX_PX }}>
           <div className={cn('ml-0.5 border-l pr-1 pl-3', className)}>{children}</div>
         </ScrollBox>
       )}

@@ -56,5 +56,9 @@ export function ApprovalActionDetail({ action }: { action: ParsedAction }) {
 }
 
 function WholeText({ text, className }: { text: string; className: string }) {
-  return <ScrollBox className={cn(CODE, 'wrap-anywhere whitespace-pre-wrap', className)}>{text}</ScrollBox>
+  return (
+    <div className={cn(CODE, 'p-0')}>
+      <ScrollBox className={cn('wrap-anywhere whitespace-pre-wrap px-3 py-2', className)}>{text}</ScrollBox>
+    </div>
+  )
 }

@@ -60,7 +60,9 @@ export function Markdown({
 
 /** A long text appears with its start and its end, at one of which the reader is; the middle follows. */
 const endsOf = <T,>(blocks: T[]): T[] =>
-  blocks.length > 2 * BLOCKS_AT_EACH_END ? blocks.toSpliced(BLOCKS_AT_EACH_END, blocks.length - 2 * BLOCKS_AT_EACH_END) : blocks
+  blocks.length > 2 * BLOCKS_AT_EACH_END
+    ? blocks.toSpliced(BLOCKS_AT_EACH_END, blocks.length - 2 * BLOCKS_AT_EACH_END)
+    : blocks
 
 const registries = new Map<string, TagRegistry>()
 

@@ -54,7 +54,7 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
       ref={scroll.region}
       role="region"
       aria-label="Conversation transcript"
-      className="relative min-h-0 flex-1 overflow-x-hidden rounded-lg"
+      className="relative min-h-0 flex-1 overflow-x-hidden"
     >
       <div
         ref={scroll.content}

@@ -44,7 +44,7 @@ const CodeBlock = memo(function CodeBlock({ language, text }: { language: string
           {copied ? 'Copied' : 'Copy'}
         </Button>
       </div>
-      <ScrollBox className="rounded-md">
+      <ScrollBox>
         <pre style={{ '--digits': String(lines.length).length } as CSSProperties}>
           {lines.map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its number.

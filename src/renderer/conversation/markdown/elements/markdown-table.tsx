@@ -13,8 +13,8 @@ export function MarkdownTable({ children }: ElementProps) {
   const [expanded, setExpanded] = useState(false)
 
   return (
-    <div data-slot="table-container" className="group/table relative">
-      <ScrollBox className="rounded-md border">
+    <div data-slot="table-container" className="group/table relative rounded-md border">
+      <ScrollBox>
         <table ref={table}>{children}</table>
       </ScrollBox>
       <div className="absolute top-1.5 right-1.5 flex gap-1.5 opacity-0 transition-opacity group-focus-within/table:opacity-100 group-hover/table:opacity-100">
@@ -42,7 +42,7 @@ export function MarkdownTable({ children }: ElementProps) {
       <Dialog open={expanded} onOpenChange={setExpanded}>
         <DialogContent className="flex max-h-[90vh] w-[90vw] flex-col pt-12 sm:max-w-none">
           <DialogTitle className="sr-only">Expanded table</DialogTitle>
-          <ScrollBox className="markdown rounded-md border">
+          <ScrollBox className="markdown">
             <table>{children}</table>
           </ScrollBox>
         </DialogContent>

@@ -4,7 +4,7 @@ import { getBridge } from './link/index.ts'
 /** How long a confirmation such as "Copied" or "Saved" stays, in milliseconds. */
 export const DURATION = { copyFeedback: 1200 } as const
 
-export async function writeClipboardText(text: string): Promise<void> {
+async function writeClipboardText(text: string): Promise<void> {
   const clipboard = getBridge()?.clipboard ?? navigator.clipboard
   if (!clipboard) throw new Error('Clipboard access is unavailable.')
   await clipboard.writeText(text)

@@ -30,7 +30,7 @@ export interface ThreadStreamSnapshot {
 const TAIL_LIMIT = 65_536
 const clampTail = (text: string): string => text.slice(-TAIL_LIMIT)
 
-export const emptySnapshot = (threadId: string): ThreadStreamSnapshot => ({
+const emptySnapshot = (threadId: string): ThreadStreamSnapshot => ({
   threadId,
   status: 'idle',
   usage: EMPTY_USAGE,

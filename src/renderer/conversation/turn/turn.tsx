@@ -39,6 +39,9 @@ export interface TurnProps extends TurnFacts, FooterActions {
   onOpenResults?: () => void
 }
 
+/** So a frame costs no more in a long task than in a short one. The margin is for what lies in the gap below. */
+const SKIPPED_OFF_SCREEN = '[content-visibility:auto] [overflow-clip-margin:32px]'
+
 export const Turn = memo(function Turn(props: TurnProps) {
   const { turnId, items, turn, isLastTurn = false, showActivityCards = true, cwd, conversationId } = props
   const { onOpenFile, onFollowUp } = props
@@ -52,7 +55,14 @@ export const Turn = memo(function Turn(props: TurnProps) {
   return (
     <WidgetHostProvider value={host}>
       <MarkdownHostContext value={host}>
-        <div data-turn-id={turnId} className={cn('flex flex-col gap-3', props.className)}>
+        <div
+          data-turn-id={turnId}
+          className={cn(
+            'flex flex-col gap-3 [contain-intrinsic-block-size:auto_240px]',
+            !isLastTurn && SKIPPED_OFF_SCREEN,
+            props.className,
+          )}
+        >
           <Request view={view} {...props} />
           {view.steeringMessages.map(({ id, parts }) => (
             <TurnFrame key={id}>

@@ -37,7 +37,7 @@ const TABLE_DELIMITER_ROW = /^\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?$
 const lastStreamed = new WeakMap<TagRegistry, Trees>()
 
 /** Turns a message into parsed blocks. While the message grows, only the blocks whose text is new are parsed. */
-export class MarkdownPipeline {
+class MarkdownPipeline {
   readonly #registry: TagRegistry
   readonly #isStreaming: boolean
   readonly #parse: (content: string) => Root

@@ -11,6 +11,9 @@ import { setUp, TEST_PROGRAMS } from './set-up.mjs'
 setUp(TEST_PROGRAMS)
 const { build: bundle } = await import('esbuild')
 
+/** Node 20 has its WebSocket client, through which a bench inspects a process, only behind a flag. */
+const NODE_FLAGS = ['--experimental-websocket', '--disable-warning=UNDICI-WS']
+
 const root = fileURLToPath(new URL('..', import.meta.url))
 const [wanted = ''] = process.argv.slice(2)
 const names = readdirSync(join(root, 'bench'))
@@ -32,6 +35,6 @@ for (const name of names) {
     loader: { '.sql': 'text' },
   })
   console.log(`\n${name}`)
-  const { status } = spawnSync(process.execPath, [file], { cwd: root, stdio: 'inherit' })
+  const { status } = spawnSync(process.execPath, [...NODE_FLAGS, file], { cwd: root, stdio: 'inherit' })
   if (status !== 0) process.exitCode = 1
 }

@@ -1,0 +1,77 @@
+/** A person's day with one task after the other, played in the page against the stand-in provider. */
+
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { call, say, think } from '../../tests/harness/model-script.ts'
+import type { ReadyOrvo } from '../../tests/harness/ready-orvo.ts'
+import { button, gate, transcript, write } from '../../tests/harness/task-screen.ts'
+
+/** Plays one turn in the task that shows, to its end. `mark` is a word that no other turn has. */
+type Turn = (orvo: ReadyOrvo, mark: string) => Promise<void>
+
+const shows = ({ page }: ReadyOrvo, text: string) => transcript(page).getByText(text).waitFor()
+
+async function ask(orvo: ReadyOrvo, mark: string, meanwhile?: () => Promise<void>): Promise<void> {
+  orvo.service.model([say(`Finished ${mark}.`)])
+  await write(orvo.page, `Work on ${mark}`)
+  await meanwhile?.()
+  await shows(orvo, `Finished ${mark}.`)
+}
+
+const longAnswer: Turn = (orvo, mark) => {
+  const table = `| loaf | hours |\n|---|---|\n${`| ${mark} | 12 |\n`.repeat(5)}`
+  const code = `\`\`\`ts\n${`const ${mark} = bake('rye', 12)\n`.repeat(5)}\`\`\``
+  const answer = `## ${mark}\n\n${'Rye takes **its** time. '.repeat(30)}\n\n${table}\n${code}`
+  orvo.service.model([think('I weigh it.'), say(answer), call('list_dir', { path: '.' })])
+  return ask(orvo, mark)
+}
+
+const edit: Turn = (orvo, mark) => {
+  const patch = `*** Begin Patch\n*** Add File: ${mark}.txt\n+${mark}\n*** End Patch`
+  orvo.service.model([call('apply_patch', { patch })], [call('read_file', { path: `${mark}.txt` })])
+  return ask(orvo, mark, () => button(orvo.page, 'Apply').click())
+}
+
+const harmlessCommand: Turn = (orvo, mark) => {
+  orvo.service.model([call('shell_command', { cmd: 'ls -l' })])
+  return ask(orvo, mark)
+}
+
+const approvedCommand: Turn = (orvo, mark) => {
+  orvo.service.model([call('shell_command', { cmd: `echo ${mark} > log.txt; cat log.txt` })])
+  return ask(orvo, mark, () => button(orvo.page, 'Run').click())
+}
+
+const stoppedAnswer: Turn = async (orvo, mark) => {
+  const { wait, open } = gate()
+  orvo.service.model([say(`Begun ${mark}. `), wait])
+  await write(orvo.page, `Work on ${mark}`)
+  await shows(orvo, `Begun ${mark}.`)
+  await stop(orvo)
+  open()
+}
+
+const stoppedCommand: Turn = async (orvo, mark) => {
+  orvo.service.model([call('shell_command', { cmd: `touch ${mark}; sleep 600 & sleep 600` })])
+  await write(orvo.page, `Work on ${mark}`)
+  await button(orvo.page, 'Run').click()
+  while (!existsSync(join(orvo.workspace, mark))) await sleep(10)
+  await stop(orvo)
+}
+
+async function stop({ page }: ReadyOrvo): Promise<void> {
+  await button(page, 'Stop this task').click()
+  await button(page, 'Stop this task').waitFor({ state: 'detached' })
+}
+
+/** Their number shares no factor with that of the tasks, so that each task meets them all. */
+export const TURNS: Turn[] = [
+  longAnswer,
+  edit,
+  harmlessCommand,
+  approvedCommand,
+  ask,
+  stoppedAnswer,
+  stoppedCommand,
+]

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { enqueueQueuedTurn } from '../src/main/db/index.ts'
@@ -173,6 +173,28 @@ test('a task whose log is destroyed stays readable, and goes on from its stored 
   await relaunch()
   expect(await shown()).toBe(4)
   expect(task.stored()).toEqual(['The number is 7.', 'Noted.', 'Which number?', 'Seven.'])
+})
+
+test('stored messages go with a turn that was discarded, and stay when the log has merely lost theirs', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask()
+  const log = join(orvo.paths.rollouts, `${task.threadId}.jsonl`)
+  const turn = async (text: string, replaceFromTurnId?: string) => {
+    orvo.service.model([say('Noted.')])
+    const receipt = await task.send(text, { replaceFromTurnId })
+    await task.idle()
+    return 'turnId' in receipt ? receipt.turnId : ''
+  }
+  const first = await turn('Discarded.')
+  orvo.db.exec("CREATE TRIGGER stuck BEFORE DELETE ON messages BEGIN SELECT RAISE(FAIL, 'no'); END")
+  await turn('Kept.', first)
+  orvo.db.exec('DROP TRIGGER stuck')
+  const { size } = statSync(log)
+  await turn('Lost with the power.')
+  await orvo.relaunch(() => truncateSync(log, size))
+
+  await orvo.services.conversations.snapshot(task.id)
+  expect(task.stored()).toEqual(['Kept.', 'Noted.', 'Lost with the power.', 'Noted.'])
 })
 
 test('a task whose workspace was deleted still answers', async () => {

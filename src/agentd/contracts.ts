@@ -35,6 +35,8 @@ export interface ThreadState {
   /** By id, in the order in which they began. */
   items: Map<string, ThreadItem>
   turns: Map<string, TurnRecord>
+  /** The turns that were taken out on purpose, as by a retry. */
+  discardedTurnIds: string[]
   /** All that the model was told and has said. */
   providerMessages: ProviderMessage[]
 }

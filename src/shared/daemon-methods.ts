@@ -70,6 +70,7 @@ export interface DaemonRequests {
       turns: TurnRecord[]
       totalItems: number
       totalTurns: number
+      discardedTurnIds: string[]
     },
   ]
   'thread/resume': [Thread, { thread: ExecutionThread }]

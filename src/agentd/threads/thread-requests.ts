@@ -113,6 +113,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
         turns: last(state.turns, turnLimit),
         totalItems: state.items.size,
         totalTurns: state.turns.size,
+        discardedTurnIds: state.discardedTurnIds,
       }
     },
 

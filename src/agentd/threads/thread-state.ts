@@ -14,6 +14,7 @@ export function newThreadState(
     config,
     items: new Map(),
     turns: new Map(),
+    discardedTurnIds: [],
     get providerMessages() {
       history ??= readHistory()
       return history
@@ -31,6 +32,7 @@ export const putTurn = ({ turns }: ThreadState, turn: TurnRecord): void => void 
 /** Takes a discarded attempt out of a thread, which is idle then. */
 export function removeFrom(state: ThreadState, turnIds: string[], itemIds: string[]): void {
   for (const id of turnIds) state.turns.delete(id)
+  state.discardedTurnIds.push(...turnIds)
   for (const id of itemIds) state.items.delete(id)
   state.thread = { ...state.thread, status: 'idle' }
 }

@@ -10,7 +10,6 @@ import {
   getMessage,
   listMessages,
   type NewMessage,
-  pruneMessagesOutsideTurns,
 } from './messages.ts'
 
 let db: DbHandle
@@ -70,6 +69,5 @@ test('messages go with their turns, and those without a turn stay', () => {
   expect([deleteMessagesForTurns(db, 'thread', []), deleteMessagesForTurns(db, 'thread', ['t1'])]).toEqual([
     0, 1,
   ])
-  expect([pruneMessagesOutsideTurns(db, 'thread', ['t2']), sequences()]).toEqual([1, [2, 4, 5]])
-  expect([pruneMessagesOutsideTurns(db, 'thread', []), sequences()]).toEqual([1, [4, 5]])
+  expect(sequences()).toEqual([2, 3, 4, 5])
 })

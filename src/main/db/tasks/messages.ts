@@ -110,20 +110,6 @@ export const deleteMessagesForTurns = (db: DbHandle, threadId: string, turnIds: 
     .prepare('DELETE FROM messages WHERE thread_id = ? AND turn_id IN (SELECT value FROM json_each(?))')
     .run(threadId, JSON.stringify(turnIds)).changes
 
-/** Deletes what every other turn of the thread said; messages without a turn stay. */
-export const pruneMessagesOutsideTurns = (
-  db: DbHandle,
-  threadId: string,
-  turnIds: readonly string[],
-): number =>
-  db
-    .prepare(
-      // In SQL even NULL is "not in" an empty list, hence the separate test.
-      `DELETE FROM messages WHERE thread_id = ? AND turn_id IS NOT NULL
-         AND turn_id NOT IN (SELECT value FROM json_each(?))`,
-    )
-    .run(threadId, JSON.stringify(turnIds)).changes
-
 const toMessage = (row: Row): MessageRecord => ({
   id: reqText(row, 'id'),
   conversationId: reqText(row, 'conversation_id'),

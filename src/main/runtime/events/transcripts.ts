@@ -1,9 +1,9 @@
 import type { ConversationSnapshot } from '../../../shared/execution-events.ts'
 import type { ThreadDetail } from '../../../shared/tasks.ts'
 import type { ThreadItem } from '../../../shared/thread-items.ts'
-import { type DisplayTurn, type ExecutionThread, isWorking } from '../../../shared/threads.ts'
+import type { DisplayTurn, ExecutionThread } from '../../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
-import { type DbHandle, pruneMessagesOutsideTurns, threadForConversation } from '../../db/index.ts'
+import { type DbHandle, deleteMessagesForTurns, threadForConversation } from '../../db/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { attempt } from '../logging.ts'
 import { requireThread, toSharedThread, toThreadSummary, usageForThread } from '../tasks/thread-records.ts'
@@ -64,18 +64,18 @@ export class Transcripts {
   }
 
   async #daemonSnapshot(threadId: string) {
-    const { db, link, threads } = this.#options
-    const limits = { itemLimit: NEWEST, turnLimit: NEWEST }
-    const { thread, items, turns, totalTurns } = await link.request('thread/snapshot', {
+    const { db, link } = this.#options
+    const { thread, items, turns, discardedTurnIds } = await link.request('thread/snapshot', {
       threadId,
-      ...limits,
+      itemLimit: NEWEST,
+      turnLimit: NEWEST,
     })
-    const isAtRest = thread.status === 'idle' && !isWorking(threads.statusOf(threadId))
-    // No turns at all is what a damaged log looks like, and the stored messages are then the only good copy.
-    if (isAtRest && turns.length === totalTurns && totalTurns > 0 && !db.readOnly) {
-      const turnIds = turns.map(({ id }) => id)
-      attempt('message.prune_failed', () => pruneMessagesOutsideTurns(db, threadId, turnIds), { threadId })
-    }
+    // We may have died before we heard of a retry. A turn that is merely missing keeps its stored messages: its log
+    // was damaged, and they are the only good copy.
+    if (discardedTurnIds.length > 0 && !db.readOnly)
+      attempt('message.prune_failed', () => deleteMessagesForTurns(db, threadId, discardedTurnIds), {
+        threadId,
+      })
     return { status: thread.status, items, turns: turns.map(displayTurn), usage: thread.usage }
   }
 

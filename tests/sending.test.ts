@@ -231,20 +231,25 @@ test('on a full disk a message is refused with a sentence, a stop still works, a
   ).toHaveLength(2)
 })
 
-test('a turn that fails over a file says which', async () => {
+test('a file that has gone from the store fails the turn that brings it, by name, and no later one', async () => {
   const { createTask, service, services, workspace, paths } = await startRuntime()
   const task = await createTask()
   const file = join(workspace, 'notes.txt')
   writeFileSync(file, 'Tea.')
   const files = await services.artifacts.importDroppedFiles({ conversationId: task.id, paths: [file] })
-  service.model([say('Read.')])
-  await task.send('', { parts: files.map(artifact => ({ v: 1, type: 'artifact', artifact })) })
-  await task.idle()
-  expect(lastAsked(service)).toContain('Tea.')
-
+  const parts = files.map(artifact => ({ v: 1, type: 'artifact', artifact }) as const)
+  const held = pause()
+  service.model([held.here, say('Ready.')], [say('It is gone.')])
+  await task.send('Get ready.')
+  await held.reached
+  await task.send('', { parts, source: 'manager' })
   rmSync(paths.artifacts, { recursive: true })
-  await task.send('Again.')
+  held.release()
   await expect
     .poll(task.summary)
     .toMatchObject({ lastError: 'Attachment notes.txt is unavailable in this task.' })
+
+  await task.send('Go on without it.')
+  await task.idle()
+  expect(JSON.stringify(service.asked.at(-1))).toMatch(/notes\.txt.{0,20}no longer available/)
 })

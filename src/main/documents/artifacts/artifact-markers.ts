@@ -8,7 +8,8 @@ const MAX_PROVIDER_ARTIFACT_BYTES = 25 * 1024 * 1024
  * Puts the task's files in the place of their markers in a model request; the body itself is not changed.
  *
  * A request carries the task's whole history, whose files may well pass the limit together. So they are taken newest
- * first, and those that no longer fit give way to a line that names them. Only the newest message must fit whole.
+ * first, and those that no longer fit give way to a line that names them. So does an older file that has
+ * gone from the store, which would otherwise fail every later turn. Only the newest message must be there whole.
  */
 export async function resolveArtifactMarkers(
   store: Pick<ArtifactStore, 'providerBlock'>,
@@ -23,7 +24,10 @@ export async function resolveArtifactMarkers(
   const blocks = new Map<ArtifactMarker, unknown>()
   let total = 0
   for (const marker of markers.toReversed()) {
-    const block = await store.providerBlock(marker.artifact, conversationId)
+    const block = await store.providerBlock(marker.artifact, conversationId).catch(error => {
+      if (newest.includes(marker)) throw error
+      return unavailable(marker.artifact)
+    })
     total += Buffer.byteLength(JSON.stringify(block))
     if (total <= MAX_PROVIDER_ARTIFACT_BYTES) blocks.set(marker, block)
     else if (!newest.includes(marker)) break
@@ -39,6 +43,11 @@ export async function resolveArtifactMarkers(
 const leftOut = ({ name }: ArtifactRef) => ({
   type: 'text',
   text: `[The file ${JSON.stringify(name)} was shown earlier and is left out here to make room for newer files.]`,
+})
+
+const unavailable = ({ name }: ArtifactRef) => ({
+  type: 'text',
+  text: `[The file ${JSON.stringify(name)} belongs here but is no longer available.]`,
 })
 
 /** In document order. */

@@ -30,7 +30,13 @@ export function threadStore(
 
   const store: ThreadStore = {
     publish(threadId, method, params) {
-      if (threads.has(threadId) && isLogged(method, params)) logs.append(threadId, { method, params })
+      try {
+        if (threads.has(threadId) && isLogged(method, params)) logs.append(threadId, { method, params })
+      } catch (error) {
+        // The item has ended all the same, and nothing else would say so: it would look busy for ever.
+        if (method === 'item/completed') notify(method, params)
+        throw error
+      }
       notify(method, params)
     },
     appendInternal(threadId, record) {

@@ -208,7 +208,7 @@ test('a task whose workspace was deleted still answers', async () => {
   expect(task.stored()).toEqual(['Look.', 'It is gone.'])
 })
 
-test('on a full disk a message is refused with a sentence, a stop still works, and the next message runs', async () => {
+test('on a full disk a message is refused, a stop still works, and the next message runs', async () => {
   const { createTask, service, services, db } = await startRuntime()
   const task = await createTask()
   const held = pause()
@@ -216,10 +216,7 @@ test('on a full disk a message is refused with a sentence, a stop still works, a
   await task.send('Work.')
   await held.reached
   db.all('PRAGMA max_page_count = 1')
-  await expect(task.send('x'.repeat(200_000))).rejects.toMatchObject({
-    code: 'CONFLICT',
-    message: expect.stringContaining('disk is full'),
-  })
+  await expect(task.send('x'.repeat(200_000))).rejects.toThrow('disk is full')
   await services.threads.interrupt({ conversationId: task.id })
   await task.idle()
 

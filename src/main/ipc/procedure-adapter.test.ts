@@ -11,6 +11,7 @@ import { PROCEDURE_CHANNEL, type ServerMessage } from '../../shared/procedure-me
 import { flushLogs, initLogging } from '../log/index.ts'
 import { appAddressTest, senderTest, WindowRegistry } from '../windows/index.ts'
 import { installIpc } from './install-ipc.ts'
+import { DISK_FULL, READ_ONLY } from './storage-failures.ts'
 import { createCollaboratorsStub } from './stubs/collaborators.fixture.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-ipc-'))
@@ -73,6 +74,18 @@ test('a query is answered once, and only to the interface itself', async () => {
   send({ ...op, path: 'x'.repeat(201) })
   await settled()
   expect(received()).toHaveLength(2)
+})
+
+test.each([
+  ["ENOSPC: no space left on device, write '/Users/a/secret'", DISK_FULL],
+  ['database or disk is full', DISK_FULL],
+  ['attempt to write a readonly database', READ_ONLY],
+])('a write that the storage refuses is explained: %s', async (failure, message) => {
+  const { services, call, received } = openPage()
+  services.system.info = () => Promise.reject(new Error(failure))
+  call(1, 'system.info')
+  await settled()
+  expect(received().at(-1)).toMatchObject({ error: { message } })
 })
 
 test('a failure reaches the page without its own text, unless it was written for the person', async () => {

@@ -2,6 +2,7 @@ import type { TRPCDefaultErrorShape, TRPCError } from '@trpc/server'
 import * as z from 'zod'
 import type { ProcedureError } from '../../shared/procedure-messages.ts'
 import type { Telemetry } from './procedure-context.ts'
+import { explainStorageFailure } from './storage-failures.ts'
 
 type ErrorCode = TRPCError['code']
 type TelemetryCode =
@@ -61,7 +62,7 @@ export function formatError(failure: {
 
 /** A failure that nobody meant for the person may hold paths or keys: its own text stays in the log. */
 function redactMessage({ code, message, cause }: TRPCError): string {
-  if (code === 'INTERNAL_SERVER_ERROR') return HIDDEN_FAILURE
+  if (code === 'INTERNAL_SERVER_ERROR') return explainStorageFailure(message) ?? HIDDEN_FAILURE
   // Unless somebody put it into words, a refused input reads as raw JSON.
   return cause instanceof z.ZodError && cause.message === message ? describeChecks(cause) : message
 }

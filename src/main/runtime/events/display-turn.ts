@@ -1,7 +1,7 @@
 import { RpcError } from '../../../shared/rpc.ts'
 import type { DisplayTurn, TurnRecord } from '../../../shared/threads.ts'
 import { type ErrorCopy, providerErrorCopy } from '../../agent/model/provider-error-copy.ts'
-import { DISK_FULL, isDiskFull } from '../refusals.ts'
+import { DISK_FULL, isDiskFull } from '../../ipc/storage-failures.ts'
 
 type Ending = Pick<TurnRecord, 'errorStatus' | 'errorCode' | 'endCause'> & { error: string }
 

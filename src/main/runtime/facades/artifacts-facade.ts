@@ -6,7 +6,6 @@ import { type DbHandle, getConversation } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import { wouldRunAsProgram } from '../../documents/artifacts/executable-extensions.ts'
 import { withReason } from '../../ipc/with-reason.ts'
-import { explainFullDisk } from '../refusals.ts'
 
 const MAX_LISTED = 500
 
@@ -64,7 +63,7 @@ export function artifactsFacade(options: ArtifactsFacadeOptions): ArtifactsServi
         button: 'Export',
         name: record.ref.name,
       })
-      if (path) await replaceFile(path, bytes).catch(explainFullDisk)
+      if (path) await replaceFile(path, bytes)
       return { exported: path !== null }
     },
   }

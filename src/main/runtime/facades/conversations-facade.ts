@@ -7,7 +7,7 @@ import {
   setConversationTitle,
 } from '../../db/index.ts'
 import type { ExecutionStreams } from '../events/execution-streams.ts'
-import { assertWritable, explainFullDisk } from '../refusals.ts'
+import { assertWritable } from '../refusals.ts'
 import {
   requireConversation,
   type SummarySources,
@@ -38,7 +38,7 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
     search: async ({ query, state, limit }) => searchConversations(db, query, state, limit),
     get,
     async create(input) {
-      await createTask(input, options).catch(explainFullDisk)
+      await createTask(input, options)
       return get(input.id)
     },
     async rename({ conversationId, title }) {

@@ -7,7 +7,7 @@ import type { RemoteDeletion } from '../../documents/deletion/remote-deletion.ts
 import type { PathResolver } from '../../paths/index.ts'
 import type { SettingsStore } from '../../settings/index.ts'
 import { log } from '../logging.ts'
-import { assertNothingRunning, explainFullDisk } from '../refusals.ts'
+import { assertNothingRunning } from '../refusals.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 
 export interface DataFacadeOptions {
@@ -47,7 +47,7 @@ export function dataFacade(options: DataFacadeOptions): DataService {
         workspaceDir: paths.workspace,
         settings: settings.current,
         app: { name: BRAND.name, version, channel: paths.channel },
-      }).catch(explainFullDisk)
+      })
       log.info('data.exported', { files, bytes, skipped })
       return { exported: true, path, files, bytes }
     },

@@ -11,7 +11,7 @@ import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import type { ExecutionStreams } from '../events/execution-streams.ts'
 import type { Transcripts } from '../events/transcripts.ts'
-import { assertWritable, explainFullDisk } from '../refusals.ts'
+import { assertWritable } from '../refusals.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
 import { requireThread, toThreadSummary } from '../tasks/thread-records.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
@@ -62,7 +62,7 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
       await link.request('thread/settings/update', { threadId, attended })
       return transcripts.threadDetail(threadId)
     },
-    send: message => sender.send(message).catch(explainFullDisk),
+    send: message => sender.send(message),
     interrupt: ({ conversationId }) => sender.interrupt(conversationId),
     undoChange: change => link.request('fileChange/undo', change),
     onItem: (threadId, listener) => streams.onThread(threadId, listener),

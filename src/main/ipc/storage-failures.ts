@@ -1,0 +1,13 @@
+import { BRAND } from '../../shared/brand.ts'
+
+export const DISK_FULL = 'The disk is full. Free some space, then try again.'
+export const READ_ONLY = `${BRAND.name} opened your data read-only, so nothing can be changed.`
+
+/** Goes by the text, which is all that is left of a failure in the daemon. */
+export const isDiskFull = (failure: string): boolean => /ENOSPC|database or disk is full/.test(failure)
+
+/** The sentence for a write that the storage refused, which can befall any procedure. */
+export function explainStorageFailure(failure: string): string | undefined {
+  if (isDiskFull(failure)) return DISK_FULL
+  return failure.includes('attempt to write a readonly database') ? READ_ONLY : undefined
+}

@@ -81,6 +81,14 @@ test('a task that is deleted while it runs is gone, with its queue, its log and 
   expect(platform.calls).toContainEqual(['profiles.remove', expect.stringMatching(/^persist:orvo-browser-/)])
 })
 
+test('a task that is deleted while the daemon is down leaves no log behind', async () => {
+  const { createTask, killDaemon, services, paths } = await startRuntime()
+  const task = await createTask()
+  await killDaemon()
+  await services.conversations.remove({ conversationId: task.id })
+  expect(readdirSync(paths.rollouts)).toEqual([])
+})
+
 test('tasks are listed page by page, the archived ones only on request', async () => {
   const { createTask, services, db } = await startRuntime()
   const { conversations } = services

@@ -1,5 +1,5 @@
 import { appendFileSync, closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { rolloutFile } from '../../node/rollout-file.ts'
 import { errMessage } from '../../shared/err-message.ts'
 
 const LINE_FEED = 10
@@ -10,11 +10,10 @@ export type RolloutLogs = ReturnType<typeof rolloutLogs>
 export function rolloutLogs(folder: string) {
   /** The threads whose log is known to end with a whole line. */
   const whole = new Set<string>()
-  const rolloutFile = (threadId: string) => join(folder, `${threadId.replace(/[^A-Za-z0-9_-]/g, '_')}.jsonl`)
 
   return {
     append(threadId: string, record: object): void {
-      const path = rolloutFile(threadId)
+      const path = rolloutFile(folder, threadId)
       const line = `${JSON.stringify(record)}\n`
       // A crash or a full disk can leave half a line, which would swallow the next record.
       const start = whole.has(threadId) || endsWhole(path) ? '' : '\n'
@@ -25,7 +24,7 @@ export function rolloutLogs(folder: string) {
 
     remove(threadId: string): void {
       whole.delete(threadId)
-      rmSync(rolloutFile(threadId), { force: true })
+      rmSync(rolloutFile(folder, threadId), { force: true })
     },
   }
 }

@@ -1,6 +1,7 @@
-import { appendFile } from 'node:fs/promises'
+import { appendFile, rm } from 'node:fs/promises'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { ProcessGroupRegistry } from '../../../node/process-groups.ts'
+import { rolloutFile } from '../../../node/rollout-file.ts'
 import type { Utilities } from '../../../platform/contract.ts'
 import type { RuntimeHealth } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
@@ -131,6 +132,17 @@ export class DaemonLink {
   ): Promise<DaemonRequests[M][1]> {
     await this.ready()
     return this.client.request(method, params)
+  }
+
+  /** Waits for no daemon. Without one we remove the thread's log ourselves: it holds all that was said. */
+  async deleteThread(threadId: string): Promise<void> {
+    try {
+      await this.client.request('thread/delete', { threadId })
+    } catch {
+      await rm(rolloutFile(this.#options.paths.rollouts, threadId), { force: true })
+    } finally {
+      this.supervisor.markResumed(threadId)
+    }
   }
 
   /** Ends the daemon. `windDown` first answers what it has asked, and ends what works for it. */

@@ -135,6 +135,7 @@ export function bindNotifications(options: NotificationOptions): void {
       : `The execution runtime stopped. Restart ${BRAND.name} to continue.`
     for (const { threadId, turnId } of interrupted) {
       model.proxy.cancelThread(threadId)
+      model.endTurn(turnId)
       approvals.bridge.holdThreadPending(threadId, 'crash')
       threads.setLastError(threadId, message)
       streams.emit(threadId, { kind: 'turnError', turnId, message, willRetry: false })

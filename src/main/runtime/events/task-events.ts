@@ -29,6 +29,8 @@ export interface TaskEventMap {
   missionEnded: MissionRun
   /** The task is stopped, or about to be deleted: whatever works for it is to end. Its rows are still there. */
   taskStopped: OfTask
+  /** Its task was deleted: what is kept in memory for it can go. */
+  threadRemoved: OfThread
 }
 
 /**

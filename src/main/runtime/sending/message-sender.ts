@@ -13,7 +13,6 @@ import {
   threadForConversation,
 } from '../../db/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
-import type { TaskEvents } from '../events/task-events.ts'
 import { attempt, log } from '../logging.ts'
 import type { ModelAccess } from '../model/model-access.ts'
 import { assertWritable, conflict } from '../refusals.ts'
@@ -22,7 +21,6 @@ import { QueueDrainer } from './queue-drainer.ts'
 import { TurnStarter, type TurnStarterOptions } from './turn-starter.ts'
 
 export interface MessageSenderOptions extends TurnStarterOptions {
-  events: TaskEvents
   approvals: Approvals
   model: ModelAccess
   /** Throws for a working folder in which no turn may start. */

@@ -3,6 +3,7 @@ import type { OutgoingMessage } from '../../../shared/services.ts'
 import type { TurnRecord } from '../../../shared/threads.ts'
 import { renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
 import { persistItem } from '../events/stored-messages.ts'
+import type { TaskEvents } from '../events/task-events.ts'
 import { attempt } from '../logging.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
@@ -12,6 +13,7 @@ type Message = Pick<OutgoingMessage, 'conversationId' | 'clientMessageId' | 'par
 
 export interface TurnStarterOptions extends ThreadRestoration {
   threads: ThreadRegistry
+  events: TaskEvents
 }
 
 /** Asks the daemon for a turn. A message that the daemon already has starts nothing: its own turn is the answer. */
@@ -24,6 +26,7 @@ export class TurnStarter {
     this.#options = options
     // A daemon may die before it has put the facts into the model's history.
     options.link.onCrash(() => this.#injectedMemories.clear())
+    options.events.on('threadRemoved', ({ threadId }) => this.#injectedMemories.delete(threadId))
   }
 
   /** The thread is busy, and the request on its way, before this returns its promise. */

@@ -65,15 +65,15 @@ export async function createTask(input: NewConversation, options: TaskCreation):
       attended,
     })
     threads.add(threadId, task.id)
-    tools.declare(threadId, executionConfig.dynamicTools)
     approvals.syncThread(threadId)
     if (task.mission) beginMission(db, task.id, task.mission)
+    tools.declare(threadId, executionConfig.dynamicTools)
   } catch (error) {
     // Only rows of our own making: an id that was taken belongs to another task.
     if (threads.taskOf(threadId)) attempt('task.discard_failed', () => deleteConversation(db, task.id))
     threads.remove(threadId)
     // The first failure is the one to tell.
-    await link.client.request('thread/delete', { threadId }).catch(() => {})
+    await link.deleteThread(threadId).catch(() => {})
     throw error
   }
 }

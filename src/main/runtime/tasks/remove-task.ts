@@ -43,7 +43,8 @@ export async function removeTask(conversationId: string, options: TaskRemoval): 
     approvals.closeCards(threadId, 'This task was removed.')
     approvals.bridge.forgetThread(threadId)
     threads.remove(threadId)
-    await link.client.request('thread/delete', { threadId }).catch(logFailure)
+    events.raise('threadRemoved', { threadId })
+    await link.deleteThread(threadId).catch(logFailure)
   }
   for (const cleanUp of options.afterRemoval) filesRemoved += await cleanUp(task).catch(logFailure)
   return filesRemoved

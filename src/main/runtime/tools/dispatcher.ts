@@ -39,6 +39,10 @@ export class ToolDispatcher {
     this.#threadTools.set(threadId, new Set(tools))
   }
 
+  forgetThread(threadId: string): void {
+    this.#threadTools.delete(threadId)
+  }
+
   /** Never rejects: a failure is a result, so that the model can read it and go on. */
   async handleDynamicTool(request: ToolRequest): Promise<DynamicToolResult> {
     try {

@@ -38,6 +38,7 @@ export function wireCapabilities(core: Core) {
       memory_commit: memoryCommitTool(db),
     },
   })
+  events.on('threadRemoved', ({ threadId }) => tools.forgetThread(threadId))
   const files = taskArtifacts(artifacts, taskOf)
   return { artifacts, files, documentEngine, office, browsers, connectors, tools }
 }

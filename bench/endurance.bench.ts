@@ -35,6 +35,8 @@ let played = 0
 
 try {
   await untilReady(page)
+  // Without a graphics card, drawing the spinners takes most of the run's time.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   const measure = await attachProbes()
   await deleteTasks(await play(WARM_UP_TURNS))
   const before = await measure()

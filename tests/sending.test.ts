@@ -248,5 +248,5 @@ test('a file that has gone from the store fails the turn that brings it, by name
 
   await task.send('Go on without it.')
   await task.idle()
-  expect(JSON.stringify(service.asked.at(-1))).toMatch(/notes\.txt.{0,20}no longer available/)
+  expect(JSON.stringify(service.asked.at(-1)?.messages)).toMatch(/notes\.txt.*no longer available/)
 })

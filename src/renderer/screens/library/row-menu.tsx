@@ -6,20 +6,23 @@ import {
   DropdownMenuContent,
   DropdownMenuTrigger,
 } from '../../foundation/kit/popups/dropdown-menu.tsx'
+import { AfterFirstPaint } from '../../foundation/kit/sections/after-first-paint.tsx'
 
-/** The "···" at the end of a row. */
+/** The "···" at the end of a row. The menu is the dearest part of a row to draw, so at first there is only its look. */
 export function RowMenu({ name, busy, children }: { name: string; busy?: boolean; children: ReactNode }) {
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger
-        aria-label={`More options for ${name}`}
-        render={<BusyButton variant="ghost" size="icon-sm" className="text-muted-foreground" busy={busy} />}
-      >
-        <Ellipsis />
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" className="w-52">
-        {children}
-      </DropdownMenuContent>
-    </DropdownMenu>
+    <AfterFirstPaint placeholder={<Ellipsis className="m-1.5 size-4 text-muted-foreground" />}>
+      <DropdownMenu>
+        <DropdownMenuTrigger
+          aria-label={`More options for ${name}`}
+          render={<BusyButton variant="ghost" size="icon-sm" className="text-muted-foreground" busy={busy} />}
+        >
+          <Ellipsis />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end" className="w-52">
+          {children}
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </AfterFirstPaint>
   )
 }

@@ -1,7 +1,7 @@
 import { type RefCallback, useCallback, useState } from 'react'
 
-/** More rows than the tallest usual window shows, so that the next ones are drawn before they are missed. */
-const ROWS_AT_ONCE = 20
+/** Enough to fill a window of the usual size. */
+const ROWS_AT_ONCE = 10
 
 /**
  * The part of a long list that is worth drawing so far: hundreds of rows would hold up the screen's first paint.
@@ -14,7 +14,7 @@ export function useIncrementalList<T>(items: readonly T[]): { shown: T[]; moreRe
       entries => {
         if (entries.some(entry => entry.isIntersecting)) setCount(count => count + ROWS_AT_ONCE)
       },
-      { scrollMargin: '300px' },
+      { scrollMargin: '600px' },
     )
     observer.observe(row)
     return () => observer.disconnect()

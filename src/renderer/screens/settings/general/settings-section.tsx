@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { COPY } from '../../../foundation/copy/index.ts'
 import { SegmentedControl } from '../../../foundation/kit/controls/segmented-control.tsx'
 import { StatusText } from '../../../foundation/kit/feedback/status-text.tsx'
+import { AfterFirstPaint } from '../../../foundation/kit/sections/after-first-paint.tsx'
 import { Card } from '../../../foundation/kit/sections/card.tsx'
 import { SectionScaffold } from '../../../foundation/kit/sections/section-scaffold.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
@@ -56,18 +57,20 @@ export function SettingsSection() {
         <SettingsRow {...TEXT.rows.privacy} control={<StatusText>Local</StatusText>} />
       </Card>
       {(mirror.failed || notifications.failed || updates.failed) && <StickyError title={TEXT.error} />}
-      <UpdatesCard
-        ring={toRing(updates.value.ring)}
-        saving={updates.saving}
-        onRingChange={ring => updates.save({ ring })}
-      />
-      <YourDataCard />
-      <HelpCard />
-      {info && (
-        <p className="select-text text-center text-muted-foreground text-xs">
-          {COPY.app.versionLine(info.version, ringLabel(info.channel))}
-        </p>
-      )}
+      <AfterFirstPaint>
+        <UpdatesCard
+          ring={toRing(updates.value.ring)}
+          saving={updates.saving}
+          onRingChange={ring => updates.save({ ring })}
+        />
+        <YourDataCard />
+        <HelpCard />
+        {info && (
+          <p className="select-text text-center text-muted-foreground text-xs">
+            {COPY.app.versionLine(info.version, ringLabel(info.channel))}
+          </p>
+        )}
+      </AfterFirstPaint>
     </SectionScaffold>
   )
 }

@@ -15,7 +15,7 @@ export function connectorsFacade(
   return {
     statuses: async () => (await load()).registry.statuses(),
     async openMacAutomationSettings() {
-      await outside.openAutomationSettings()
+      await withReason('BAD_REQUEST', () => outside.openAutomationSettings())
       return { opened: true }
     },
     async setGitHubToken({ token }) {

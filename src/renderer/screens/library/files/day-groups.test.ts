@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { dayLabel, groupByDay } from './day-groups.ts'
+import { groupByDay } from './day-groups.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
 
@@ -27,5 +27,6 @@ test('files are grouped by calendar day, and only other years are named', () => 
 
 test('a day of 23 hours is yesterday too', () => {
   vi.stubEnv('TZ', 'Europe/Berlin')
-  expect(dayLabel(at('2026-03-29T12:00'), at('2026-03-30T12:00'))).toBe('Yesterday')
+  const [group] = groupByDay([{ createdAt: at('2026-03-29T12:00') }], at('2026-03-30T12:00'))
+  expect(group?.label).toBe('Yesterday')
 })

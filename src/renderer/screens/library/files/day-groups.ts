@@ -5,7 +5,7 @@ const midnightOf = (time: number): number => new Date(time).setHours(0, 0, 0, 0)
 const DATE = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
 const DATE_WITH_YEAR = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' })
 
-export function dayLabel(time: number, now: number): string {
+function dayLabel(time: number, now: number): string {
   // Rounded, because a day on which the clocks change has 23 or 25 hours.
   const daysAgo = Math.round((midnightOf(now) - midnightOf(time)) / DAY_MS)
   if (daysAgo === 0) return 'Today'

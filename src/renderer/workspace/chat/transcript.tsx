@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { useNavigate } from 'react-router'
 import type { MissionSnapshot } from '../../../shared/missions.ts'
 import type { ConversationSummary } from '../../../shared/tasks.ts'
@@ -8,6 +8,7 @@ import { bucketByTurn } from '../../conversation/stream/turn-buckets.ts'
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { Turn } from '../../conversation/turn/turn.tsx'
 import { TurnFrame } from '../../conversation/turn/turn-frame.tsx'
+import { cn } from '../../foundation/kit/cn.ts'
 import { Button } from '../../foundation/kit/controls/button.tsx'
 import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
@@ -50,46 +51,65 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
   }
 
   return (
-    <ScrollBox
-      ref={scroll.region}
-      role="region"
-      aria-label="Conversation transcript"
-      className="relative min-h-0 flex-1 overflow-x-hidden"
-    >
-      <div
-        ref={scroll.content}
-        // A short finished task sits at the bottom, where its receipt is next to the composer.
-        data-delivered={isDelivered(last, mission)}
-        className="mx-auto flex min-h-full max-w-3xl flex-col gap-8 pt-4 pb-6 data-[delivered=true]:justify-end"
+    <ScrollingColumn scroll={scroll} atBottom={isDelivered(last, mission)}>
+      {snapshot.version === 0 && <Preparing />}
+      {buckets.map(
+        (bucket, index) =>
+          index >= firstDrawn && (
+            <Turn
+              key={bucket.turnId}
+              {...bucket}
+              conversationId={conversation.id}
+              cwd={cwd}
+              priorCheckpoint={buckets[index - 1]?.items.findLast(item => item.type === 'missionCheckpoint')}
+              onOpenArtifact={props.onOpenArtifact}
+              onOpenSettings={openSettings}
+              {...(bucket === last && ofLastTurn)}
+            />
+          ),
+      )}
+      {snapshot.optimistic.map(message => (
+        <ProvisionalMessage
+          key={message.clientMessageId}
+          message={message}
+          cwd={cwd}
+          onDismiss={stream.dropOptimistic}
+        />
+      ))}
+    </ScrollingColumn>
+  )
+}
+
+/**
+ * The column is placed by the width of the container around the scroller, as the composer below it is. A scroll bar
+ * then only covers some of its padding, and neither narrows nor shifts it.
+ */
+function ScrollingColumn(props: {
+  scroll: PinnedScroll
+  /** A short finished task sits at the bottom, where its receipt is next to the composer. */
+  atBottom: boolean
+  children: ReactNode
+}) {
+  return (
+    <div className="@container min-h-0 flex-1">
+      <ScrollBox
+        ref={props.scroll.region}
+        role="region"
+        aria-label="Conversation transcript"
+        className="relative h-full"
       >
-        {snapshot.version === 0 && <Preparing />}
-        {buckets.map(
-          (bucket, index) =>
-            index >= firstDrawn && (
-              <Turn
-                key={bucket.turnId}
-                {...bucket}
-                conversationId={conversation.id}
-                cwd={cwd}
-                priorCheckpoint={buckets[index - 1]?.items.findLast(
-                  item => item.type === 'missionCheckpoint',
-                )}
-                onOpenArtifact={props.onOpenArtifact}
-                onOpenSettings={openSettings}
-                {...(bucket === last && ofLastTurn)}
-              />
-            ),
-        )}
-        {snapshot.optimistic.map(message => (
-          <ProvisionalMessage
-            key={message.clientMessageId}
-            message={message}
-            cwd={cwd}
-            onDismiss={stream.dropOptimistic}
-          />
-        ))}
-      </div>
-    </ScrollBox>
+        <div ref={props.scroll.content} className="grid min-h-full grid-cols-[100cqw] overflow-x-clip">
+          <div
+            className={cn(
+              'mx-auto flex w-full max-w-3xl flex-col gap-8 pt-4 pb-10',
+              props.atBottom && 'justify-end',
+            )}
+          >
+            {props.children}
+          </div>
+        </div>
+      </ScrollBox>
+    </div>
   )
 }
 

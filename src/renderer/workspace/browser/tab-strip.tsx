@@ -5,6 +5,7 @@ import { Button } from '../../foundation/kit/controls/button.tsx'
 import { IconButton } from '../../foundation/kit/controls/icon-button.tsx'
 import { moveSegmentFocus } from '../../foundation/kit/controls/segment.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
+import { keepInView } from '../keep-in-view.ts'
 import { tabLabel } from './address.ts'
 
 interface TabStripProps {
@@ -20,7 +21,7 @@ export function TabStrip({ tabs, onAct, onNewTab }: TabStripProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys come from the tabs inside
     <div
       onKeyDown={moveSegmentFocus}
-      className="flex shrink-0 items-center gap-1 overflow-x-auto px-2 pt-1 pb-1.5"
+      className="flex shrink-0 scroll-px-10 items-center gap-1 overflow-x-auto px-2 pt-1 pb-1.5"
     >
       {/* A tab list may hold nothing but tabs, so it claims them from between their close buttons. */}
       <div
@@ -42,7 +43,10 @@ export function TabStrip({ tabs, onAct, onNewTab }: TabStripProps) {
 function TabChip({ id, tab, onAct }: { id: string; tab: BrowserTabState; onAct: TabStripProps['onAct'] }) {
   const label = tabLabel(tab)
   return (
-    <div className="flex h-7 max-w-44 shrink-0 items-center rounded-md pr-0.5 text-muted-foreground text-xs transition-colors hover:bg-muted has-aria-selected:bg-accent has-aria-selected:text-foreground">
+    <div
+      ref={tab.active ? keepInView : undefined}
+      className="flex h-7 max-w-44 shrink-0 items-center rounded-md pr-0.5 text-muted-foreground text-xs transition-colors hover:bg-muted has-aria-selected:bg-accent has-aria-selected:text-foreground"
+    >
       <button
         type="button"
         role="tab"

@@ -1,6 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { cn } from '../../foundation/kit/cn.ts'
 import { moveSegmentFocus, Segment } from '../../foundation/kit/controls/segment.tsx'
+import { keepInView } from '../keep-in-view.ts'
 
 /** A second row of tabs under the panel's own. It has no track, so that the two do not compete. */
 export function SubTabs({ label, children }: { label: string; children: ReactNode }) {
@@ -9,7 +10,7 @@ export function SubTabs({ label, children }: { label: string; children: ReactNod
       role="tablist"
       aria-label={label}
       onKeyDown={moveSegmentFocus}
-      className="flex shrink-0 overflow-x-auto px-2.5 pt-1 pb-2"
+      className="flex shrink-0 scroll-px-10 overflow-x-auto px-2.5 pt-1 pb-2"
     >
       {children}
     </div>
@@ -17,5 +18,11 @@ export function SubTabs({ label, children }: { label: string; children: ReactNod
 }
 
 export function SubTab({ className, ...props }: ComponentProps<typeof Segment>) {
-  return <Segment {...props} className={cn('shadow-none aria-selected:bg-muted', className)} />
+  return (
+    <Segment
+      {...props}
+      ref={props.active ? keepInView : undefined}
+      className={cn('shadow-none aria-selected:bg-muted', className)}
+    />
+  )
 }

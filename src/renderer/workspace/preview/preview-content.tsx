@@ -42,7 +42,9 @@ export function PreviewContent({ preview, pages, cwd, zoom, actions }: PreviewCo
   }
   if (kind === 'image' && dataUrl) {
     return (
-      <img src={dataUrl} alt={artifact.name} className="m-auto max-h-full max-w-full object-contain p-4" />
+      <div className="flex min-h-0 flex-1 items-center justify-center p-4">
+        <img src={dataUrl} alt={artifact.name} className="max-h-full max-w-full rounded-xs shadow-sm" />
+      </div>
     )
   }
   if (pages.length > 0) return <RenderedPages artifact={artifact} pages={pages} zoom={zoom} />

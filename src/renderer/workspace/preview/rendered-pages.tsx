@@ -1,5 +1,6 @@
 import type { PagePreview } from '../../../shared/files.ts'
 import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import { keepInView } from '../keep-in-view.ts'
 import { pageWord } from './pages.ts'
 import type { Zoom } from './zoom-menu.tsx'
 
@@ -38,11 +39,12 @@ export function PageThumbnails(props: PagesProps & { current: number; onGoTo: (p
   return (
     <nav
       aria-label={`${artifact.name} pages`}
-      className="w-20 shrink-0 space-y-2 overflow-y-auto border-r px-2 py-4"
+      className="w-20 shrink-0 scroll-py-4 space-y-2 overflow-y-auto border-r px-2 py-4"
     >
       {pages.map(({ page, width, height, dataUrl }) => (
         <button
           key={page}
+          ref={page === current ? keepInView : undefined}
           type="button"
           aria-label={`Go to ${pageWord(artifact.format).toLowerCase()} ${page}`}
           aria-current={page === current && 'page'}

@@ -1,10 +1,14 @@
 import { isMissionTerminal, type MissionSnapshot } from '../../../shared/missions.ts'
+import type { ConversationSummary } from '../../../shared/tasks.ts'
 import type { DisplayTurn, ThreadStatus } from '../../../shared/threads.ts'
 import { isMissionFinished } from '../../conversation/mission/mission-text.ts'
 import { deriveReceiptFacts, hasReceiptToShow } from '../../conversation/mission/receipt.ts'
 import type { ThreadStreamSnapshot } from '../../conversation/stream/thread-stream-store.ts'
 import type { TurnBucket } from '../../conversation/stream/turn-buckets.ts'
 import { COPY } from '../../foundation/copy/index.ts'
+
+/** A task's record. A page that was opened outside the application knows only the id. */
+export type ShownTask = Pick<ConversationSummary, 'id'> & Partial<ConversationSummary>
 
 export const isRunning = (status: ThreadStatus): boolean => status === 'running' || status === 'interrupting'
 

@@ -1,7 +1,6 @@
 import { type ReactNode, useMemo } from 'react'
 import { useNavigate } from 'react-router'
 import type { MissionSnapshot } from '../../../shared/missions.ts'
-import type { ConversationSummary } from '../../../shared/tasks.ts'
 import { UserMessage } from '../../conversation/message/user-message.tsx'
 import type { OptimisticUserMessage } from '../../conversation/stream/thread-stream-store.ts'
 import { bucketByTurn } from '../../conversation/stream/turn-buckets.ts'
@@ -13,13 +12,13 @@ import { Button } from '../../foundation/kit/controls/button.tsx'
 import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { useStableActions } from '../use-stable-actions.ts'
-import { isDelivered, isRunning, workedMs } from './task-state.ts'
+import { isDelivered, isRunning, type ShownTask, workedMs } from './task-state.ts'
 import type { Chat } from './use-chat.ts'
 import { useNewestFirst } from './use-newest-first.ts'
 import type { PinnedScroll } from './use-pinned-scroll.ts'
 
 export interface TranscriptProps {
-  conversation: ConversationSummary
+  conversation: ShownTask
   stream: ThreadStream
   mission: MissionSnapshot | null
   /** These two must keep their identity, or every turn redraws with every streamed word. */

@@ -4,7 +4,7 @@ import { useParams } from 'react-router'
 import type { MissionSnapshot } from '../../../shared/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
-import { procedureQuery } from '../../foundation/link/index.ts'
+import { hasBridge, procedureQuery } from '../../foundation/link/index.ts'
 import { AppHeader } from '../../shell/index.ts'
 import { useTaskHandoff } from '../chat/task-handoff.ts'
 import { ConversationView } from './conversation-view.tsx'
@@ -49,10 +49,10 @@ function Task({ conversationId }: { conversationId: string }) {
           className="mx-auto mt-12 w-full max-w-md"
         />
       )}
-      {conversation && (
+      {(conversation || !hasBridge()) && (
         <ConversationView
           key={conversationId}
-          conversation={conversation}
+          conversation={conversation ?? { id: conversationId }}
           paneMode={panel.mode}
           panelTab={panel.tab}
           onPanelTabChange={panel.setTab}

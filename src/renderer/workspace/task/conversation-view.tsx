@@ -1,9 +1,9 @@
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
 import type { MissionSnapshot } from '../../../shared/missions.ts'
-import type { ConversationSummary } from '../../../shared/tasks.ts'
 import { makeConversationSource } from '../../conversation/stream/conversation-source.ts'
 import { useThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { ChatColumn } from '../chat/chat-column.tsx'
+import type { ShownTask } from '../chat/task-state.ts'
 import { isOutput, type PanelTab } from '../panel/task-output.ts'
 import { useStableActions } from '../use-stable-actions.ts'
 import { BrowserSplit } from './browser-split.tsx'
@@ -14,7 +14,7 @@ const WorkspacePanel = lazy(async () => ({
 }))
 
 interface ConversationViewProps {
-  conversation: ConversationSummary
+  conversation: ShownTask
   paneMode: PaneMode
   panelTab: PanelTab
   onPanelTabChange: (tab: PanelTab) => void
@@ -34,7 +34,7 @@ export function ConversationView(props: ConversationViewProps) {
 
   const { items } = stream.snapshot
   const hasOutput = items.some(isOutput)
-  const mission = stream.snapshot.mission ?? conversation.mission
+  const mission = stream.snapshot.mission ?? conversation.mission ?? null
   useEffect(() => onOutputAvailabilityChange(hasOutput), [onOutputAvailabilityChange, hasOutput])
   useEffect(() => onMissionChange(mission), [onMissionChange, mission])
 

@@ -4,11 +4,10 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { createHashRouter } from 'react-router'
 import { RouterProvider } from 'react-router/dom'
-import { AppearanceProvider } from './foundation/appearance/index.ts'
-import { COPY } from './foundation/copy/index.ts'
+import { AppearanceProvider, stampPlatform } from './foundation/appearance/index.ts'
 import { Toaster } from './foundation/kit/feedback/toaster.tsx'
 import { TooltipProvider } from './foundation/kit/popups/tooltip.tsx'
-import { getBridge, hasBridge, queryClient } from './foundation/link/index.ts'
+import { getBridge, queryClient } from './foundation/link/index.ts'
 import { AppSettingsProvider } from './foundation/settings/index.ts'
 import { preloadConversationScreen, routes } from './routes.tsx'
 import './main.css'
@@ -16,9 +15,7 @@ import './main.css'
 const root = document.getElementById('root')
 if (!root) throw new Error('Renderer entry could not find #root.')
 
-document.documentElement.dataset.platform = hasBridge() ? 'desktop' : 'web'
-document.documentElement.dataset.os = getBridge()?.platform.os ?? ''
-document.title = COPY.app.documentTitle
+stampPlatform()
 
 const router = createHashRouter(routes)
 // Links from outside and clicks on notifications.

@@ -1,5 +1,5 @@
 import { Navigate, type RouteObject } from 'react-router'
-import { HomeScreen } from './screens/home/home-screen.tsx'
+import { HomeRoute } from './screens/home/home-screen.tsx'
 import { NotFoundScreen, RouteErrorBoundary } from './shell/routing/fallback-screens.tsx'
 import { OnboardingRoute, RequireOnboardingComplete } from './shell/routing/onboarding-gate.tsx'
 import { ShellLayout } from './shell/shell-layout.tsx'
@@ -27,7 +27,7 @@ export function preloadConversationScreen(): void {
 
 /** Most launches open on the home screen. Every other screen is `lazy`, so that first paint does not wait for it. */
 const screens: RouteObject[] = [
-  { path: '/', Component: HomeScreen },
+  { path: '/', Component: HomeRoute },
 
   { path: '/conversation/:conversationId', lazy: conversationScreen },
   { path: '/agents/:agentId/new', lazy: conversationScreen },

@@ -6,12 +6,14 @@ type Accent = Appearance['accent']
 /** Up to this tint an accent shows as it is. */
 const TINT_BASELINE = 0.3
 
+const DEFAULT_ACCENT_HEX = '#efe7e0'
+
 export const RADIANCE_STEP = 0.001
 
 const hexToAccent = (hex: string): Accent => ({ ...hexToHsl(hex), tint: TINT_BASELINE })
 
 export const ACCENT_PRESETS: readonly Accent[] = [
-  '#efe7e0',
+  DEFAULT_ACCENT_HEX,
   '#e695b2',
   '#966991',
   '#e25e62',

@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect, useMemo, useSyncExternalStore } from 'react'
+import type { Appearance } from '../../../shared/settings.ts'
 import { radianceToCssVar } from '../../../shared/theme-radiance.ts'
 import { useAppSettings } from '../settings/index.ts'
 import { accentToHex } from './accent.ts'
@@ -8,8 +9,7 @@ import { dotsToDataUri, textureFor } from './texture.ts'
 /** Dresses the window in the person's appearance before each paint, and lays the dots under the interface. */
 export function AppearanceProvider({ children }: { children: ReactNode }) {
   const { appearance } = useAppSettings().settings
-  const systemScheme = usePrefersDark() ? 'dark' : 'light'
-  const scheme = appearance.scheme === 'system' ? systemScheme : appearance.scheme
+  const scheme = resolveScheme(appearance.scheme, usePrefersDark())
   const accent = accentToHex(appearance.accent)
   const radiance = radianceToCssVar(appearance.radiance)
   const { step } = appearance.texture
@@ -37,6 +37,11 @@ export function AppearanceProvider({ children }: { children: ReactNode }) {
       </div>
     </>
   )
+}
+
+function resolveScheme(scheme: Appearance['scheme'], prefersDark: boolean): 'light' | 'dark' {
+  if (scheme !== 'system') return scheme
+  return prefersDark ? 'dark' : 'light'
 }
 
 const darkPreference = () => matchMedia('(prefers-color-scheme: dark)')

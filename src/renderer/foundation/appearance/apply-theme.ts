@@ -13,12 +13,16 @@ export function applyTheme(root: HTMLElement, { scheme, accent, radiance }: Them
   root.toggleAttribute('data-theming', true)
   root.classList.toggle('dark', scheme === 'dark')
   root.style.colorScheme = scheme
-  root.style.setProperty('--theme-accent', accent)
-  root.style.setProperty('--theme-radiance', String(radiance))
-  root.style.setProperty('--color-primary-foreground', onAccent(readPrimary(root)))
+  applyAccent(root, accent, { radiance })
   // Reading a style makes the engine take the new colours now, while transitions are off.
   getComputedStyle(root).getPropertyValue('color')
   root.toggleAttribute('data-theming', false)
+}
+
+function applyAccent(root: HTMLElement, hex: string, { radiance }: Pick<Theme, 'radiance'>): void {
+  root.style.setProperty('--theme-accent', hex)
+  root.style.setProperty('--theme-radiance', String(radiance))
+  root.style.setProperty('--color-primary-foreground', onAccent(readPrimary(root)))
 }
 
 /** The primary colour as the stylesheet computes it from the accent. */

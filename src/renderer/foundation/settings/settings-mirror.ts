@@ -18,7 +18,7 @@ export interface MirrorState {
 /** The page's copy of the settings. Writes may overlap; only the newest one's outcome changes what is shown. */
 export function createSettingsMirror() {
   const listeners = new Set<() => void>()
-  /** What a failed write goes back to. The record before it may be another write's, and never saved. */
+  /** The last record from the main process. A failed write goes back to it, since what was shown may be unsaved too. */
   let confirmed = readCachedSettings()
   let state: MirrorState = { settings: confirmed, hydrated: !hasBridge(), saving: false, error: null, update }
   let newestWrite = 0

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
-import { toast } from 'sonner'
 import type { UpdateState } from '../../../shared/application.ts'
 import { COPY } from '../copy/index.ts'
+import { toast } from '../kit/feedback/toaster.tsx'
 import { mutatePath, subscribePath } from '../link/index.ts'
 
 const IDLE: UpdateState = { phase: 'idle' }

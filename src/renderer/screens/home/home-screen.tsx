@@ -29,12 +29,13 @@ const STARTING_POINTS = ASSISTANT_PROFILES.map(({ id, label, description }) => (
   description,
 }))
 
-/** Where every task starts. "New task" opens it with another `fresh` marker, and it then starts over. */
-export function HomeScreen() {
-  return <NewTask key={useLocation().state?.fresh} />
+/** "New task" opens this route with another `fresh` marker, and the screen then starts over. */
+export function HomeRoute() {
+  return <HomeScreen key={useLocation().state?.fresh} />
 }
 
-function NewTask() {
+/** Where every task starts. */
+function HomeScreen() {
   // The task has its id before it exists: a message may only carry files that were stored under its own task.
   const [conversationId] = useState(() => crypto.randomUUID())
   const [pickerError, setPickerError] = useState<{ title: string; detail: string }>()

@@ -16,6 +16,11 @@ export interface TaskLimits {
   activeTimeLimitMs: number
 }
 
+const DEFAULT_MISSION_LIMITS: TaskLimits = {
+  spendCapMicroUsd: MISSION_SUGGESTED_SPEND_MICRO_USD,
+  activeTimeLimitMs: MISSION_SUGGESTED_TIME_MS,
+}
+
 /** How the next task is set up. Starting point, folder and limits are remembered; the rest ends with the screen. */
 export function useTaskChoices() {
   const { settings } = useAppSettings()
@@ -48,7 +53,8 @@ function offeredLimits(stored: unknown): TaskLimits {
   const { spendCapMicroUsd: spend, activeTimeLimitMs: time } = isRecord(stored) ? stored : {}
   return {
     spendCapMicroUsd:
-      MISSION_SPEND_CHOICES_MICRO_USD.find(cap => cap === spend) ?? MISSION_SUGGESTED_SPEND_MICRO_USD,
-    activeTimeLimitMs: MISSION_TIME_CHOICES_MS.find(limit => limit === time) ?? MISSION_SUGGESTED_TIME_MS,
+      MISSION_SPEND_CHOICES_MICRO_USD.find(cap => cap === spend) ?? DEFAULT_MISSION_LIMITS.spendCapMicroUsd,
+    activeTimeLimitMs:
+      MISSION_TIME_CHOICES_MS.find(limit => limit === time) ?? DEFAULT_MISSION_LIMITS.activeTimeLimitMs,
   }
 }

@@ -38,11 +38,16 @@ export function AppHeader({ leading, children, actions, className }: AppHeaderPr
       style={underToggle ? { paddingLeft: pastToggle } : undefined}
     >
       {!desktop && <SidebarTrigger className="text-muted-foreground" />}
-      {leading && <div className="window-no-drag flex shrink-0 items-center gap-px">{leading}</div>}
+      {leading && <HeaderCluster>{leading}</HeaderCluster>}
       <div className="flex min-w-0 flex-1 items-center gap-2">{children}</div>
-      {actions && <div className="window-no-drag flex shrink-0 items-center gap-1">{actions}</div>}
+      {actions && <HeaderCluster className="gap-1">{actions}</HeaderCluster>}
     </header>
   )
+}
+
+/** Controls inside a drag region can be pressed only in such an island. */
+function HeaderCluster({ className, children }: { className?: string; children: ReactNode }) {
+  return <div className={cn('window-no-drag flex shrink-0 items-center gap-px', className)}>{children}</div>
 }
 
 /** Lets the window be dragged by the top of a screen that has no header. */

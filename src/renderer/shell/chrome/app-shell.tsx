@@ -1,10 +1,11 @@
-import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useRef, useState } from 'react'
 import { cn } from '../../foundation/kit/cn.ts'
 import { SidebarInset } from '../../foundation/kit/sidebar/sidebar.tsx'
 import { SidebarProvider, useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
 import { FloatingSidebarToggle } from './floating-sidebar-toggle.tsx'
 import { RuntimeHealthBanner } from './runtime-health-banner.tsx'
 import { SidebarResizeHandle } from './sidebar-resize-handle.tsx'
+import { useSidebarShortcut } from './use-sidebar-shortcut.ts'
 import { useSidebarWidth } from './use-sidebar-width.ts'
 import { useDesktopChrome } from './window-chrome.ts'
 
@@ -13,7 +14,7 @@ export function AppShell({ sidebar, children }: { sidebar: ReactNode; children: 
   const [open, setOpen] = useState(true)
   const [width, commitWidth] = useSidebarWidth()
   const frame = useRef<HTMLDivElement>(null)
-  useEffect(() => onSidebarShortcut(() => setOpen(open => !open)), [])
+  useSidebarShortcut(() => setOpen(open => !open))
 
   return (
     <SidebarProvider
@@ -63,15 +64,4 @@ function ContentCard({ children }: { children: ReactNode }) {
       {children}
     </div>
   )
-}
-
-/** Not a chord of the registry: it takes Command and Control alike, whatever else is held. */
-function onSidebarShortcut(toggle: () => void): () => void {
-  const listener = (event: KeyboardEvent) => {
-    if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 'b') return
-    event.preventDefault()
-    toggle()
-  }
-  window.addEventListener('keydown', listener)
-  return () => window.removeEventListener('keydown', listener)
 }

@@ -11,11 +11,11 @@ export function NotFoundScreen() {
   return (
     <>
       <AppHeader />
-      <Notice title={TEXT.title} body={TEXT.body}>
+      <Scaffold title={TEXT.title} body={TEXT.body}>
         <Link to="/" className={buttonVariants({ variant: 'outline', size: 'sm' })}>
           {TEXT.action}
         </Link>
-      </Notice>
+      </Scaffold>
     </>
   )
 }
@@ -26,7 +26,7 @@ export function RouteErrorBoundary() {
   return (
     <main className="flex h-full flex-col pt-11">
       <HeaderDragStrip />
-      <Notice title={TEXT.errorTitle} body={TEXT.errorBody}>
+      <Scaffold title={TEXT.errorTitle} body={TEXT.errorBody}>
         {detail && <ErrorBanner title={TEXT.errorDetailTitle} detail={detail} className="w-full text-left" />}
         <div className="flex gap-2">
           <Button variant="outline" size="sm" onClick={() => location.reload()}>
@@ -36,7 +36,7 @@ export function RouteErrorBoundary() {
             {TEXT.action}
           </Link>
         </div>
-      </Notice>
+      </Scaffold>
     </main>
   )
 }
@@ -47,7 +47,7 @@ function detailOf(error: unknown): string | null {
   return typeof error === 'string' ? error : null
 }
 
-function Notice({ title, body, children }: { title: string; body: string; children: ReactNode }) {
+function Scaffold({ title, body, children }: { title: string; body: string; children: ReactNode }) {
   return (
     <div className="m-auto flex w-full max-w-md flex-col items-center gap-4 px-6 pb-16 text-center">
       <div>

@@ -6,10 +6,10 @@ import { Kbd } from '../../foundation/kit/feedback/kbd.tsx'
 import { Sidebar } from '../../foundation/kit/sidebar/sidebar.tsx'
 import { SidebarContent, SidebarHeader } from '../../foundation/kit/sidebar/sidebar-parts.tsx'
 import { chordHint } from '../../foundation/shortcuts/index.ts'
-import { useDesktopChrome } from '../chrome/window-chrome.ts'
+import { DesktopTitleStrip } from '../chrome/desktop-title-strip.tsx'
 import { useOpenTaskId } from '../routing/navigation.ts'
 import { CollapsedIconRail } from './collapsed-icon-rail.tsx'
-import { useDestinations } from './destinations.ts'
+import { type Destination, useDestinations } from './destinations.ts'
 import { NewTaskDot } from './new-task-dot.tsx'
 import { OrgIdentity } from './org-identity.tsx'
 import { TaskGroups } from './task-groups.tsx'
@@ -22,7 +22,6 @@ interface AppSidebarProps {
 
 /** Memoized, so that opening the palette does not draw every row and its menu again. */
 export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppSidebarProps) {
-  const desktop = useDesktopChrome()
   const destinations = useDestinations()
   const tasks = useTaskList()
   const openId = useOpenTaskId()
@@ -33,8 +32,7 @@ export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppS
       <CollapsedIconRail onSearch={onSearch} onNewTask={onNewTask} />
       <Sidebar className="border-r-0">
         <nav aria-label="Tasks" className="flex min-h-0 flex-1 flex-col">
-          {/* The window's buttons and the sidebar's toggle float over this strip. */}
-          <div className={cn('shrink-0', desktop ? 'window-drag h-9' : 'h-2')} />
+          <DesktopTitleStrip />
           <SidebarHeader className="gap-1 pt-0 pb-1">
             <OrgIdentity workspacePath={workspacePath} />
             <SidebarButton
@@ -53,16 +51,8 @@ export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppS
           </SidebarHeader>
           <SidebarContent>{tasks && <TaskGroups tasks={tasks} openId={openId} />}</SidebarContent>
           <div className="flex flex-col gap-0.5 p-2">
-            {destinations.map(({ label, Icon, active, go }) => (
-              <SidebarButton
-                key={label}
-                aria-current={active ? 'page' : undefined}
-                className="text-muted-foreground aria-[current]:bg-accent aria-[current]:text-foreground"
-                onClick={go}
-              >
-                <Icon />
-                {label}
-              </SidebarButton>
+            {destinations.map(destination => (
+              <SidebarFooterRow key={destination.label} {...destination} />
             ))}
           </div>
         </nav>
@@ -70,6 +60,19 @@ export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppS
     </>
   )
 })
+
+function SidebarFooterRow({ label, Icon, active, go }: Destination) {
+  return (
+    <SidebarButton
+      aria-current={active ? 'page' : undefined}
+      className="text-muted-foreground aria-[current]:bg-accent aria-[current]:text-foreground"
+      onClick={go}
+    >
+      <Icon />
+      {label}
+    </SidebarButton>
+  )
+}
 
 function SidebarButton({ className, ...props }: ButtonProps) {
   return (

@@ -4,14 +4,13 @@ import { Button } from '../../foundation/kit/controls/button.tsx'
 import { IconTooltip } from '../../foundation/kit/popups/tooltip.tsx'
 import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
 import { chordHint } from '../../foundation/shortcuts/index.ts'
-import { useDesktopChrome } from '../chrome/window-chrome.ts'
+import { DesktopTitleStrip } from '../chrome/desktop-title-strip.tsx'
 import { useDestinations } from './destinations.ts'
 import { NewTaskDot } from './new-task-dot.tsx'
 
 /** What stays of the sidebar while it is closed. */
 export function CollapsedIconRail({ onSearch, onNewTask }: { onSearch: () => void; onNewTask: () => void }) {
   const { open, isMobile } = useSidebar()
-  const desktop = useDesktopChrome()
   const destinations = useDestinations()
   if (open || isMobile) return null
   return (
@@ -20,7 +19,7 @@ export function CollapsedIconRail({ onSearch, onNewTask }: { onSearch: () => voi
       data-slot="sidebar-icon-rail"
       className="flex w-12 shrink-0 flex-col items-center gap-1 bg-sidebar pl-2"
     >
-      <div className={desktop ? 'window-drag h-9 w-full' : 'h-2'} />
+      <DesktopTitleStrip />
       <RailButton label="Quick search" keys={chordHint('cmd+k')} onClick={onSearch}>
         <Search />
       </RailButton>

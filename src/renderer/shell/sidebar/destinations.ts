@@ -1,7 +1,7 @@
 import { Library, Plug, Settings } from 'lucide-react'
 import { useLocation, useNavigate } from 'react-router'
 
-const DESTINATIONS = [
+const RAIL_DESTINATIONS = [
   { label: 'Library', Icon: Library, path: '/files' },
   { label: 'Connections', Icon: Plug, path: '/customize/connections' },
   { label: 'Settings', Icon: Settings, path: '/customize/settings' },
@@ -11,10 +11,12 @@ const DESTINATIONS = [
 export function useDestinations() {
   const { pathname } = useLocation()
   const navigate = useNavigate()
-  return DESTINATIONS.map(({ label, Icon, path }) => ({
+  return RAIL_DESTINATIONS.map(({ label, Icon, path }) => ({
     label,
     Icon,
     active: pathname.startsWith(path),
     go: () => navigate(path),
   }))
 }
+
+export type Destination = ReturnType<typeof useDestinations>[number]

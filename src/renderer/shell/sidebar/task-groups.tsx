@@ -8,29 +8,38 @@ import {
   SidebarGroupLabel,
   SidebarMenu,
 } from '../../foundation/kit/sidebar/sidebar-parts.tsx'
-import { TaskRow } from './task-row.tsx'
-import { rowsFor, sidebarRows, TASK_GROUP_ORDER } from './task-rows.ts'
+import { AssistantRow } from './assistant-row.tsx'
+import { rowsFor, type SidebarTaskRow, sidebarRows, TASK_GROUP_ORDER, type TaskGroup } from './task-rows.ts'
 
 export function TaskGroups({ tasks, openId }: { tasks: readonly ConversationSummary[]; openId?: string }) {
   const blockedThreads = new Set(usePendingApprovals(true).map(({ threadId }) => threadId))
   const now = useRelativeTimeTick()
-  if (tasks.length === 0) return <p className="px-4 py-4 text-muted-foreground text-ui">No tasks yet.</p>
+  if (tasks.length === 0) return <TasksEmptyState />
 
   const rows = sidebarRows(tasks, blockedThreads)
-  return TASK_GROUP_ORDER.map(group => {
-    const shown = rowsFor(rows, group, openId)
-    if (shown.length === 0) return null
-    return (
-      <SidebarGroup key={group} className="py-1.5">
-        <SidebarGroupLabel>{COPY.taskGroups[group]}</SidebarGroupLabel>
-        <SidebarGroupContent>
-          <SidebarMenu aria-label={COPY.taskGroups[group]}>
-            {shown.map(row => (
-              <TaskRow key={row.id} row={row} active={row.id === openId} now={now} />
-            ))}
-          </SidebarMenu>
-        </SidebarGroupContent>
-      </SidebarGroup>
-    )
-  })
+  return TASK_GROUP_ORDER.map(group => (
+    <TaskGroupRows key={group} group={group} rows={rows} openId={openId} now={now} />
+  ))
+}
+
+function TasksEmptyState() {
+  return <p className="px-4 py-4 text-muted-foreground text-ui">No tasks yet.</p>
+}
+
+function TaskGroupRows(props: { group: TaskGroup; rows: SidebarTaskRow[]; openId?: string; now: number }) {
+  const { group, openId, now } = props
+  const shown = rowsFor(props.rows, group, openId)
+  if (shown.length === 0) return null
+  return (
+    <SidebarGroup className="py-1.5">
+      <SidebarGroupLabel>{COPY.taskGroups[group]}</SidebarGroupLabel>
+      <SidebarGroupContent>
+        <SidebarMenu aria-label={COPY.taskGroups[group]}>
+          {shown.map(row => (
+            <AssistantRow key={row.id} row={row} active={row.id === openId} now={now} />
+          ))}
+        </SidebarMenu>
+      </SidebarGroupContent>
+    </SidebarGroup>
+  )
 }

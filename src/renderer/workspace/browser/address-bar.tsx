@@ -15,7 +15,7 @@ export function AddressBar({ url, field }: { url: string; field: AddressField })
     if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return
     // The button takes the field's place and its focus. The key must not go on to press it.
     nativeEvent.preventDefault()
-    flushSync(key === 'Enter' ? field.submit : field.close)
+    flushSync(key === 'Enter' ? field.submitAddress : field.close)
     button.current?.focus()
   }
 
@@ -45,7 +45,7 @@ export function AddressBar({ url, field }: { url: string; field: AddressField })
       type="button"
       aria-label={LABEL}
       title={url || undefined}
-      onClick={field.focus}
+      onClick={field.focusAddress}
       className="flex h-7 w-full cursor-text items-center gap-1.5 rounded-md bg-input px-2.5 text-muted-foreground text-ui transition-colors hover:bg-accent"
     >
       {secure && <Lock className="size-3" />}

@@ -31,7 +31,7 @@ export const BrowserPane = memo(function BrowserPane({ threadId }: { threadId: s
   const find = useFind(threadId, () => pane.current?.focus())
   const [focusWithin, setFocusWithin] = useState(false)
 
-  useShortcut('cmd+l', address.focus, ALSO_IN_FIELDS)
+  useShortcut('cmd+l', address.focusAddress, ALSO_IN_FIELDS)
   useShortcut('cmd+r', () => act.mutate({ kind: 'reload' }), { enabled: hasPage })
   useShortcut('cmd+f', find.open, { ...ALSO_IN_FIELDS, enabled: hasPage && focusWithin })
 
@@ -81,7 +81,7 @@ export const BrowserPane = memo(function BrowserPane({ threadId }: { threadId: s
             title={COPY.browser.emptyTitle}
             detail={COPY.browser.emptyBody}
             action={
-              <Button variant="outline" size="sm" shape="pill" onClick={address.focus}>
+              <Button variant="outline" size="sm" shape="pill" onClick={address.focusAddress}>
                 {COPY.browser.addressPlaceholder}
               </Button>
             }

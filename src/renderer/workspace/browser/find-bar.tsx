@@ -3,7 +3,7 @@ import { IconButton } from '../../foundation/kit/controls/icon-button.tsx'
 import { Input } from '../../foundation/kit/controls/input.tsx'
 import type { Find } from './use-find.ts'
 
-export function FindBar({ input, query, result, type, step, close }: Find) {
+export function FindBar({ input, query, result, type, step, closeFind }: Find) {
   return (
     <search className="flex items-center px-2 py-1">
       <Input
@@ -17,7 +17,7 @@ export function FindBar({ input, query, result, type, step, close }: Find) {
         onChange={event => type(event.target.value)}
         onKeyDown={({ key, shiftKey }) => {
           if (key === 'Enter') step({ forward: !shiftKey })
-          else if (key === 'Escape') close()
+          else if (key === 'Escape') closeFind()
         }}
       />
       <span
@@ -32,7 +32,7 @@ export function FindBar({ input, query, result, type, step, close }: Find) {
       <IconButton label="Next match" onClick={() => step({ forward: true })}>
         <ChevronDown />
       </IconButton>
-      <IconButton label="Close find" onClick={close}>
+      <IconButton label="Close find" onClick={closeFind}>
         <X />
       </IconButton>
     </search>

@@ -24,12 +24,12 @@ export function useAddressField(
     text,
     type: (typed: string) =>
       setEditing({ newTab: editing?.newTab ?? false, typed: { text: typed, over: page } }),
-    focus(): void {
+    focusAddress(): void {
       setEditing(editing ?? { newTab: false })
       input.current?.select()
     },
     focusForNewTab: () => setEditing({ newTab: true, typed: { text: '', over: page } }),
-    submit(): void {
+    submitAddress(): void {
       if (!text.trim()) return
       act({ kind: 'open', url: withScheme(text.trim()), ...(editing?.newTab && { newTab: true }) })
       close()

@@ -41,7 +41,7 @@ export function useFind(threadId: string, onClose: () => void) {
       runFind(text, { findNext: true, forward: true })
     },
     step: ({ forward }: { forward: boolean }) => runFind(query, { findNext: false, forward }),
-    close(): void {
+    closeFind(): void {
       setOpen(false)
       stop()
       onClose()

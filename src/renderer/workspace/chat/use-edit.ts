@@ -5,13 +5,19 @@ import { type ComposedMessage, composedFrom } from '../composer/composed-message
 import { readDraft } from '../composer/draft.ts'
 import type { Attachments } from '../composer/use-attachments.ts'
 
+interface EditRecord {
+  turnId: string
+  previousDraft: string
+  previousAttachments: Attachments['list']
+}
+
 /** "Edit & retry": the last message takes the composer's place, and what stood there is kept for a cancel. */
 export function useEdit(
   draftKey: string,
   attachments: Attachments,
   lastMessage: UserMessageItem | undefined,
 ) {
-  const [record, setRecord] = useState<{ turnId: string; previous: ComposedMessage }>()
+  const [record, setRecord] = useState<EditRecord>()
   // Only the latest turn can be replaced, so an edit ends when another turn begins.
   const edit = record?.turnId === lastMessage?.turnId ? record : undefined
 
@@ -27,12 +33,15 @@ export function useEdit(
       if (edit || !lastMessage) return
       const message = composedFrom(lastMessage.parts)
       if (!message.text && message.attachments.length === 0) return
-      const previous = { text: readDraft(draftKey), attachments: attachments.list }
-      setRecord({ turnId: lastMessage.turnId, previous })
+      setRecord({
+        turnId: lastMessage.turnId,
+        previousDraft: readDraft(draftKey),
+        previousAttachments: attachments.list,
+      })
       compose(message)
     },
     cancel(): void {
-      if (edit) compose(edit.previous)
+      if (edit) compose({ text: edit.previousDraft, attachments: edit.previousAttachments })
       setRecord(undefined)
     },
     close: () => setRecord(undefined),

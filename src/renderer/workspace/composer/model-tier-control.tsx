@@ -20,8 +20,11 @@ const EFFORT_LABELS: Record<EffortLevel, string> = {
   max: 'Max',
 }
 
+const effortLabel = (effort: EffortLevel | undefined, tier: ModelTier) =>
+  EFFORT_LABELS[effort ?? routeForTier(tier).effort]
+
 export function ModelTierControl(props: ModelChoice & { disabled: boolean }) {
-  const { modelTier = 'auto', modelEffort = routeForTier(modelTier).effort, onModelTierChange } = props
+  const { modelTier = 'auto', modelEffort, onModelTierChange } = props
   if (onModelTierChange) {
     return (
       <ComposerSelect
@@ -39,7 +42,7 @@ export function ModelTierControl(props: ModelChoice & { disabled: boolean }) {
     <IconTooltip label="The model is set when the task starts">
       <span
         role="note"
-        aria-label={`${label}, ${EFFORT_LABELS[modelEffort]} effort`}
+        aria-label={`${label}, ${effortLabel(modelEffort, modelTier)} effort`}
         className="px-2 font-medium"
       >
         {label}

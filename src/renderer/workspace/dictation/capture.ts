@@ -42,8 +42,8 @@ export async function startCapture(signal: AbortSignal): Promise<Capture> {
 }
 
 function record(stream: MediaStream, release: () => void): Capture {
-  const mimeType = MIME_TYPES.find(type => MediaRecorder.isTypeSupported(type))
-  const recorder = new MediaRecorder(stream, { mimeType })
+  const preferredMimeType = MIME_TYPES.find(type => MediaRecorder.isTypeSupported(type))
+  const recorder = new MediaRecorder(stream, { mimeType: preferredMimeType })
   recorder.start(SLICE_MS)
   const startedAt = Date.now()
   const stop = () => recorder.stop()

@@ -19,7 +19,8 @@ const ON_DEMAND = cn(
   'group-hover/row:w-6 group-hover/row:opacity-100 group-has-focus-visible/row:w-6 group-has-focus-visible/row:opacity-100',
 )
 
-export function TaskRow({ row, active, now }: { row: SidebarTaskRow; active: boolean; now: number }) {
+/** One task in the sidebar. */
+export function AssistantRow({ row, active, now }: { row: SidebarTaskRow; active: boolean; now: number }) {
   const navigate = useNavigate()
   const { id, name, parentName } = row
   return (

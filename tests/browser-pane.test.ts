@@ -114,7 +114,7 @@ test('what is no web address is refused in plain words, and a page that hangs ca
   await button(page, 'Reload page').waitFor()
 })
 
-test('control goes to the person and back, also when the agent asks for it', async () => {
+test('control goes to the person and back, and the pane opens when the agent asks for it', async () => {
   await open('login')
   await activeTab('login')
   await button(page, 'Take over').click()
@@ -126,6 +126,7 @@ test('control goes to the person and back, also when the agent asks for it', asy
     [call('request_browser_takeover', { reason: 'login', tab_id: activeTabId })],
     [say('Please sign in.')],
   )
+  await button(page, 'Hide browser').click()
   await write(page, 'Order flour')
   await pane().getByText('Orvo is waiting for you to finish here').waitFor()
   expect(await flawsOf(page, { fixedNames: ['Browser address'] })).toEqual([])

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } fro
 import { ALSO_IN_FIELDS, useShortcut } from '../../foundation/shortcuts/index.ts'
 import { storageKeyFor, usePersistedState } from '../../foundation/storage/index.ts'
 import { useBrowserState } from '../browser/use-browser-state.ts'
+import { useTakeoverRequest } from '../browser/use-takeover-request.ts'
 import type { PanelTab } from '../panel/task-output.ts'
 
 export type PaneMode = 'split' | 'primary'
@@ -49,6 +50,8 @@ export function usePanelLayout(conversationId: string, threadId: string | undefi
     browserOpenedFor.current = threadId
     openBrowser()
   }, [hasBrowser, fits, threadId])
+  // Only the pane says that the agent waits, and only there can the person answer.
+  useTakeoverRequest(threadId, () => open('browser'))
 
   const toggleBrowser = () => (browserVisible ? setMode('primary') : open('browser'))
   return { mode, tab, fits, canToggle, browserVisible, setTab, open, toggle, toggleBrowser }

@@ -179,6 +179,9 @@ test('a long answer is read from its start; the transcript follows only while th
   }
   await longAnswer('One')
   await expect.poll(position).toMatchObject({ atEnd: true })
+  // The scroll bar has not moved the column away from the composer.
+  const { x, width } = (await messageField(page).boundingBox()) ?? {}
+  expect(await transcript(page).getByText('One ends.').boundingBox()).toMatchObject({ x, width })
 
   await longAnswer('Two', text => write(page, text))
   await toLatest.waitFor()

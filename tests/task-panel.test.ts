@@ -107,16 +107,19 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   const hostile = `<img src="${trap}" onerror="top.location='${trap}'"><script>fetch('${trap}')</script>`
   orvo.service.model(
     [
-      makeFile('Memo', 'markdown', `# Spring\n\n${hostile}`),
+      makeFile('Memo on the bakes of the season', 'markdown', `# Spring\n\n${hostile}`),
       makeFile('Prices', 'json', '{"rye":8}'),
+      makeFile('Notes on the flour mills', 'text', 'Rye'),
       makeFile('Chart', 'html', `<h1>Loaves</h1><a href="${trap}">Away</a>${hostile}`),
     ],
     [say('Done.')],
   )
-  await write(page, 'Make three files')
+  await write(page, 'Make four files')
   await done()
   const frame = panel().getByTitle('Preview of Chart.html').contentFrame()
   await frame.getByRole('heading', { name: 'Loaves' }).waitFor()
+  const newest = await tab('Chart.html').boundingBox()
+  expect((newest?.x ?? 0) + (newest?.width ?? Infinity), 'its tab is scrolled into view').toBeLessThan(1200)
   await frame.getByText('Away').click()
   await expect.poll(() => errors.join()).toContain('Blocked opening')
   expect(await frame.getByRole('heading').textContent()).toBe('Loaves')

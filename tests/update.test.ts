@@ -18,6 +18,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startOrvo, successorIn } from './harness/orvo.ts'
 import { call } from './harness/procedures.ts'
+import { completeFirstRun } from './harness/ready-orvo.ts'
 
 const REPOSITORY = join(import.meta.dirname, '..')
 
@@ -56,11 +57,14 @@ test('Orvo finds a new version of itself and restarts into it', async () => {
     ORVO_UPDATE_FEED_URL: `http://127.0.0.1:${(feed.address() as AddressInfo).port}`,
     ORVO_UPDATE_TARGET: program,
   }
+  completeFirstRun(join(home, 'data'))
   const { page, exited, end } = await startOrvo({ home, program, env })
   onTestFinished(end)
   const answer = (json: object) => [{ data: { json } }, { kind: 'complete' }]
   expect(await call(page, 'query', 'system.info')).toMatchObject(answer({ version: '1.0.0' }))
+  const announced = page.getByText('Version 1.0.1 is ready to install.').waitFor({ timeout: 0 })
   await call(page, 'mutation', 'updates.check')
+  await announced
   const downloaded = answer({ phase: 'downloaded', version: '1.0.1' })
   await expect.poll(() => call(page, 'query', 'updates.state')).toMatchObject(downloaded)
   await call(page, 'mutation', 'updates.installNow')

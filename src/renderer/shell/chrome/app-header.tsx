@@ -3,14 +3,12 @@ import { cn } from '../../foundation/kit/cn.ts'
 import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
 import { SidebarTrigger } from '../../foundation/kit/sidebar/sidebar-trigger.tsx'
 import {
+  COLLAPSED_SCREEN_LEFT,
   SIDEBAR_TOGGLE_GUTTER,
   SIDEBAR_TOGGLE_SIZE,
   useDesktopChrome,
   useTrafficLightInset,
 } from './window-chrome.ts'
-
-/** Where a screen begins while the sidebar is closed: after the icon rail and the gutter. */
-const COLLAPSED_SCREEN_LEFT = 56
 
 interface AppHeaderProps {
   /** Controls before the title. */

@@ -2,12 +2,14 @@ import { PanelLeft } from 'lucide-react'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Button } from '../../foundation/kit/controls/button.tsx'
 import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
-import { useTrafficLightInset } from './window-chrome.ts'
+import { COLLAPSED_SCREEN_LEFT, useTrafficLightInset } from './window-chrome.ts'
 
 /** It stays beside the window's buttons while the sidebar slides away under it. */
 export function FloatingSidebarToggle() {
   const { open, state, toggleSidebar } = useSidebar()
   const inset = useTrafficLightInset()
+  // In full screen it stays over the icon rail. On the sheet it moves down, in line with the screen's header.
+  const onSheet = !open && inset >= COLLAPSED_SCREEN_LEFT
   return (
     <Button
       variant="ghost"
@@ -16,10 +18,11 @@ export function FloatingSidebarToggle() {
       data-state={state}
       className={cn(
         'window-no-drag fixed z-30',
-        // Closed, it lies on the sheet, in line with the screen's header, and its ::after widens the target.
+        onSheet ? 'top-4' : 'top-2',
+        // Closed, its ::after widens the target.
         open
-          ? 'top-2 text-muted-foreground'
-          : 'top-4 bg-background shadow-sm after:absolute after:-inset-1 hover:bg-card',
+          ? 'text-muted-foreground'
+          : 'bg-background shadow-sm after:absolute after:-inset-1 hover:bg-card',
       )}
       style={{ left: inset }}
       onClick={toggleSidebar}

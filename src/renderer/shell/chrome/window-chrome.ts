@@ -10,6 +10,9 @@ const TRAFFIC_LIGHT_INSET_FULLSCREEN = 12
 export const SIDEBAR_TOGGLE_SIZE = 28
 export const SIDEBAR_TOGGLE_GUTTER = 8
 
+/** Where a screen begins while the sidebar is closed: after the icon rail and the gutter. */
+export const COLLAPSED_SCREEN_LEFT = 56
+
 /** Whether the page stands in for the window's title bar. */
 export function useDesktopChrome(): boolean {
   return !useSidebar().isMobile && hasBridge()

@@ -17,7 +17,7 @@ const CHANGES = [
   { to: `${FILES} files`, from: '/', control: 'Library', shows: 'Note 49' },
   { to: `${SAVED_TASKS} saved tasks`, from: '/files', control: 'Workflows', shows: 'Run when you want it' },
   { to: 'the settings', from: '/files', control: 'Settings', shows: 'Notification sound' },
-  { to: 'the connections', from: '/customize/settings', control: 'Connections', shows: 'Reminders' },
+  { to: 'the connections', from: '/customize/settings', control: 'Connections', shows: 'Google Calendar' },
   { to: `${FACTS} facts`, from: '/customize/connections', control: 'Memory', shows: 'You said' },
   { to: 'the usage', from: '/customize/memory', control: 'Usage', shows: 'Last month' },
 ]

@@ -1,11 +1,11 @@
 import { BRAND } from '../../../../shared/brand.ts'
 import type { CloudProviderId } from '../../../../shared/connections.ts'
 
-export const CLOUD_PROVIDER_GROUPS: readonly { label: string; providers: readonly CloudProviderId[] }[] = [
+export const CLOUD_PROVIDER_GROUPS = [
   { label: 'Google Workspace', providers: ['google-drive', 'gmail', 'google-calendar'] },
   { label: 'Work', providers: ['slack', 'notion', 'linear'] },
   { label: 'Developer', providers: ['github'] },
-]
+] as const
 
 const provider = (displayName: string, description: string, connectLabel = `Connect ${displayName}`) => ({
   displayName,

@@ -47,12 +47,12 @@ describe('a text from anybody', () => {
     expect(wordsIn(html)).toBe('a')
   })
 
-  test.each([`${'>'.repeat(3000)} deep`, `${'<div>'.repeat(3000)}deep`])(
-    'is shown however deeply it nests',
-    text => {
-      expect(drawn(text)).toContain('deep')
-    },
-  )
+  test.each([
+    ['- ', 50_000],
+    ['<div>', 200],
+  ])('is shown as its source when %j nests %i deep', (mark, depth) => {
+    expect(drawn(`${mark.repeat(depth)}deep`)).toMatch(/<pre.*deep/)
+  })
 })
 
 describe('widgets', () => {

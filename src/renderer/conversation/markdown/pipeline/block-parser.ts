@@ -1,4 +1,4 @@
-import type { Root } from 'hast'
+import type { Element, Root } from 'hast'
 import type { Root as MarkdownRoot } from 'mdast'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize, { defaultSchema, type Options as Schema } from 'rehype-sanitize'
@@ -20,12 +20,16 @@ const markdown = unified()
   .use(remarkRehype, { allowDangerousHtml: true })
 const rawHtml = unified().use(rehypeRaw)
 
+/** The parser's time grows with the square of this depth: ten kilobytes of list markers took it half a minute. */
+const DEEPLY_NESTED_LINE = /^(?:[ \t]*(?:>|(?:[-*+]|\d{1,9}[.)])[ \t])){100}/m
+
 /** Answers the function that turns the text of one block into an HTML tree that is safe to draw. It never fails. */
 export function blockParser(registry: TagRegistry, cwd?: string): (content: string) => Root {
   const sanitize = rehypeSanitize(buildSanitizeSchema(registry))
   const base = defaultOriginFor(cwd)
 
   return content => {
+    if (DEEPLY_NESTED_LINE.test(content)) return asSource(content)
     try {
       const converted = markdown.runSync(markdown.parse(content))
       // Parsing the tree again as HTML costs as much as all the rest, and most blocks hold none.
@@ -34,10 +38,19 @@ export function blockParser(registry: TagRegistry, cwd?: string): (content: stri
       flattenLiteralTags(root, registry.literalTagNames)
       return root
     } catch {
-      // Only nesting deeper than any honest text's gets here. The reader sees the source instead.
-      return { type: 'root', children: [{ type: 'text', value: content }] }
+      return asSource(content) // Only nesting deeper than any honest text's gets here.
     }
   }
+}
+
+function asSource(value: string): Root {
+  const code: Element = {
+    type: 'element',
+    tagName: 'code',
+    properties: {},
+    children: [{ type: 'text', value }],
+  }
+  return { type: 'root', children: [{ type: 'element', tagName: 'pre', properties: {}, children: [code] }] }
 }
 
 function normalizeLinks() {

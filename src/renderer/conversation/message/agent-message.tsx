@@ -44,7 +44,7 @@ function CopyResponse({ text }: { text: string }) {
   return (
     // It is mostly invisible, so it lies in the gap to the next row, and wholly so in the wider one between turns.
     <div className="relative -mb-2 -ml-1.5 flex pt-0.5 in-[[data-turn-id]>:last-child]:-mb-6.5">
-      <IconTooltip label={copied ? 'Copied' : 'Copy response'}>
+      <IconTooltip side="right" label={copied ? 'Copied' : 'Copy response'}>
         <Button
           variant="ghost"
           size="icon-xs"

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-const FIRST_TURNS = 8
+const FIRST_TURNS = 6
 const TURNS_PER_STEP = 8
 /** A streaming answer may leave the page no idle time at all. */
 const LONGEST_WAIT_MS = 50

@@ -5,13 +5,13 @@ declare const postToHost: (message: string) => void
 const style = `
 :root {
   color-scheme: light dark;
-  --paper: light-dark(#fbf9f7, #1d1e23);
-  --raised: light-dark(#ffffff, #26272d);
-  --ink: light-dark(#172033, #eceaf0);
-  --quiet: light-dark(#5d6474, #a3a5b0);
-  --line: light-dark(#e4ded8, #3a3b43);
-  --hover: light-dark(#f2eeea, #2f3037);
-  --alarm: light-dark(#b3383c, #f08a8c);
+  --paper: light-dark(#fcfcfb, #1d1d1d);
+  --raised: light-dark(#ffffff, #262626);
+  --ink: light-dark(#211f1c, #edebe8);
+  --quiet: light-dark(#635f59, #b0aca6);
+  --line: light-dark(#e4ded8, #3b3b3b);
+  --hover: light-dark(#f2eeea, #303030);
+  --alarm: light-dark(#b8322a, #f58f85);
 }
 * { box-sizing: border-box; }
 body {

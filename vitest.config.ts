@@ -19,7 +19,7 @@ export default defineConfig({
         test: {
           name: 'whole',
           include: ['tests/**/*.test.ts'],
-          globalSetup: 'tests/harness/build.ts',
+          globalSetup: 'tests/harness/built-files.ts',
           testTimeout: 120_000,
           // Each starts browsers and daemons, which need cores of their own.
           maxWorkers: '50%',

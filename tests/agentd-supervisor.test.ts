@@ -11,8 +11,7 @@ import {
 } from '../src/main/agent/agentd-supervisor.ts'
 import { isRunning } from '../src/node/process-groups.ts'
 import { utilityHost } from '../src/platform/node/utility.ts'
-
-const AGENTD = join(import.meta.dirname, '../dist/agentd/index.js')
+import { AGENTD } from './harness/built-files.ts'
 
 let folder: string
 beforeEach(() => {

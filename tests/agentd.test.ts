@@ -1,20 +1,16 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { utilityHost } from '../src/platform/node/utility.ts'
-
-const AGENTD = join(import.meta.dirname, '../dist/agentd/index.js')
+import { AGENTD } from './harness/built-files.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 function startAgentd(prepare: (folder: string) => void = () => {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'orvo-agentd-'))
+  const folder = tempFolder()
   prepare(folder)
   const agentd = utilityHost().start(AGENTD, { cwd: folder, env: {}, title: 'agentd' })
-  onTestFinished(() => {
-    agentd.kill()
-    rmSync(folder, { recursive: true, force: true })
-  })
+  onTestFinished(() => void agentd.kill())
   const answers: unknown[] = []
   const waiting: (() => void)[] = []
   agentd.on('message', text => {

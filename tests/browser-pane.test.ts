@@ -2,12 +2,12 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { BrowserState } from '../src/shared/browser.ts'
-import { setWindowSize, untilReady } from './harness/interface.ts'
 import { call, say } from './harness/model-script.ts'
-import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
-import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
+import type { ReadyOrvo } from './harness/ready-orvo.ts'
+import { flawsOf } from './harness/screen-checks.ts'
+import { shareOrvo } from './harness/shared-orvo.ts'
 import { button, openNewTask, write } from './harness/task-screen.ts'
 
 /** Every page is titled by its path and is one large link to "/pressed". "/hangs" never answers. */
@@ -20,19 +20,14 @@ let origin: string
 let threadId: string
 let orvo: ReadyOrvo
 let page: Page
-let errors: string[]
 
-beforeAll(async () => {
+shareOrvo(async shared => {
+  orvo = shared.orvo
+  page = shared.page
   await once(site.listen(0, '127.0.0.1'), 'listening')
   origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
-  orvo = await startReadyOrvo()
-  page = orvo.page
-  errors = collectPageErrors(page)
-  await untilReady(page)
-  await setWindowSize(page, 1200, 800)
 })
-afterAll(async () => {
-  await orvo.end()
+afterAll(() => {
   site.close()
   site.closeAllConnections()
 })
@@ -41,7 +36,6 @@ beforeEach(async () => {
   await button(page, 'Show browser').click()
   await button(page, 'Enter an address').waitFor()
 })
-afterEach(() => expect(errors.splice(0)).toEqual([]))
 
 const pane = () => page.getByRole('complementary', { name: 'Task browser' })
 const activeTab = (name: string) => pane().getByRole('tab', { name, exact: true, selected: true }).waitFor()

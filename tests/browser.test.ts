@@ -1,5 +1,4 @@
-import { existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import Database from 'better-sqlite3'
@@ -12,6 +11,7 @@ import { goTo, untilReady } from './harness/interface.ts'
 import { call, type Step, say } from './harness/model-script.ts'
 import { firstValue } from './harness/procedures.ts'
 import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 const SIGN_IN = `<title>Sign in</title><form method=post>
   <input name=password type=password style="position: fixed; inset: 0; width: 100%; height: 100px"></form>`
@@ -58,8 +58,7 @@ async function nextCard({ page }: ReadyOrvo): Promise<PresentedApproval> {
 
 test('the person signs in for the agent, approves its click, and the sign-in lasts until the task is deleted', async () => {
   const shop = await startShop()
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-home-')))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+  const home = tempFolder()
   let orvo = await startReadyOrvo({ home })
   onTestFinished(() => orvo.end())
   const { page } = orvo

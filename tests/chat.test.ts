@@ -1,12 +1,13 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { fails } from './harness/account-service.ts'
-import { goTo, untilReady, untilStill } from './harness/interface.ts'
+import { goTo, untilStill } from './harness/interface.ts'
 import { call, say, search, searchResult } from './harness/model-script.ts'
-import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
-import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
+import type { ReadyOrvo } from './harness/ready-orvo.ts'
+import { flawsOf } from './harness/screen-checks.ts'
+import { shareOrvo } from './harness/shared-orvo.ts'
 import {
   button,
   dropFiles,
@@ -20,20 +21,15 @@ import {
 
 let orvo: ReadyOrvo
 let page: Page
-let errors: string[]
 let taskId: string
 
-beforeAll(async () => {
-  orvo = await startReadyOrvo()
-  page = orvo.page
-  errors = collectPageErrors(page)
-  await untilReady(page)
+shareOrvo(shared => {
+  orvo = shared.orvo
+  page = shared.page
 })
-afterAll(() => orvo.end())
 beforeEach(async () => {
   taskId = (await openNewTask(orvo)).id
 })
-afterEach(() => expect(errors.splice(0)).toEqual([]))
 
 const fieldText = () => messageField(page).inputValue()
 const shows = (text: string) => transcript(page).getByText(text).waitFor()

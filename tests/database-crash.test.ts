@@ -15,16 +15,17 @@ import {
   runMigrations,
   verifyChain,
 } from '../src/main/db/index.ts'
+import { REPOSITORY } from './harness/built-files.ts'
 
 /** A long run: ORVO_CRASHES=1000 npx vitest run tests/database-crash.test.ts */
 const CRASHES = Number(process.env.ORVO_CRASHES ?? 8)
-const writer = join(import.meta.dirname, '../dist/tests/database-writer.js')
+const writer = join(REPOSITORY, 'dist/tests/database-writer.js')
 
 test(
   'a process killed at any moment loses nothing that it had written',
   async () => {
     await build({
-      entryPoints: [join(import.meta.dirname, 'harness/database-writer.ts')],
+      entryPoints: [join(import.meta.dirname, 'database-writer.ts')],
       outfile: writer,
       bundle: true,
       platform: 'node',

@@ -1,20 +1,19 @@
 import { once } from 'node:events'
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { TRANSCRIPTION_ORIGIN } from '../src/shared/brand.ts'
 import { goTo, untilReady } from './harness/interface.ts'
 import { say } from './harness/model-script.ts'
+import { browserWithFlag, standInWorld } from './harness/outside-world.ts'
 import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
 import { flawsOf } from './harness/screen-checks.ts'
 import { button, gate, messageField, openNewTask, transcript, userMessages } from './harness/task-screen.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
-const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-home-')))
+const home = tempFolder(afterAll)
 const WEBM_SIGNATURE = Buffer.from('1a45dfa3', 'hex')
 /** What the stand-in transcription service hears next in a recording. */
 const heard: (() => string | Promise<string>)[] = []
@@ -28,18 +27,9 @@ let page: Page
 beforeAll(async () => {
   await once(transcriber.listen(0, '127.0.0.1'), 'listening')
   const origin = `http://127.0.0.1:${(transcriber.address() as AddressInfo).port}`
-  // The service's address is no setting, so the main process gets a `fetch` that leads it to the stand-in.
-  const [redirect, engine] = [join(home, 'redirect.cjs'), join(home, 'engine')]
-  writeFileSync(
-    redirect,
-    `const real = fetch
-    globalThis.fetch = (url, init) => real(String(url).replace('${TRANSCRIPTION_ORIGIN}', '${origin}'), init)`,
-  )
-  const chromium = process.env.ORVO_BROWSER ?? 'chromium'
-  writeFileSync(engine, `#!/bin/sh\nexec '${chromium}' --use-fake-device-for-media-stream "$@"\n`, {
-    mode: 0o755,
-  })
-  orvo = await startReadyOrvo({ home, env: { ORVO_BROWSER: engine, NODE_OPTIONS: `--require ${redirect}` } })
+  const { env } = standInWorld({ [TRANSCRIPTION_ORIGIN]: origin }, home)
+  const ORVO_BROWSER = browserWithFlag(home, '--use-fake-device-for-media-stream')
+  orvo = await startReadyOrvo({ home, env: { ...env, ORVO_BROWSER } })
   page = orvo.page
   await untilReady(page)
   await page.evaluate(`{
@@ -57,7 +47,6 @@ afterAll(async () => {
   await orvo.end()
   transcriber.close()
   transcriber.closeAllConnections()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
 })
 beforeEach(async () => {
   await orvo.mutate('audio.setApiKey', { apiKey: `sk-${'x'.repeat(24)}` })

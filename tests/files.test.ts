@@ -1,14 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -18,8 +9,9 @@ import type { ArtifactRef } from '../src/shared/message-parts.ts'
 import { call, say } from './harness/model-script.ts'
 import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
 import { answerFileDialog } from './harness/task-screen.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
-const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-home-')))
+const home = tempFolder(afterAll)
 const opened = join(home, 'opened')
 let orvo: ReadyOrvo
 
@@ -31,10 +23,7 @@ beforeAll(async () => {
   }
   orvo = await startReadyOrvo({ home, env: { PATH: `${bin}:${process.env.PATH}` } })
 })
-afterAll(async () => {
-  await orvo.end()
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 })
-})
+afterAll(() => orvo.end())
 
 /** Calls a procedure that opens a file dialog, and answers the dialog with `path`. */
 async function throughDialog<T>(procedure: string, input: object | undefined, path: string): Promise<T> {

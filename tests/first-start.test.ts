@@ -1,43 +1,13 @@
-import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { childEnvironment } from '../src/node/child-environment.ts'
+import { MAIN, REPOSITORY } from './harness/built-files.ts'
 import { untilReady } from './harness/interface.ts'
 import { startOrvo } from './harness/orvo.ts'
-
-const REPOSITORY = join(import.meta.dirname, '..')
-
-interface Process {
-  pid: number
-  parent: number
-  command: string
-}
-
-function runningProcesses(): Process[] {
-  const table = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,stat=,command='], { encoding: 'utf8' })
-  return table.split('\n').flatMap((line): Process[] => {
-    const [, pid, parent, state, command] = /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? []
-    // Some containers never clear away the dead.
-    return !command || state?.startsWith('Z') ? [] : [{ pid: Number(pid), parent: Number(parent), command }]
-  })
-}
-
-/** Everything that a process has started, and what that has started in turn. */
-function startedBy(parent: number, running = runningProcesses()): Process[] {
-  return running
-    .filter(process => process.parent === parent)
-    .flatMap(child => [child, ...startedBy(child.pid, running)])
-}
-
-const daemonsOf = (pid: number) =>
-  startedBy(pid).filter(({ command }) => command.startsWith('Orvo Agent Runtime'))
-
-const stillRunning = (processes: Process[]) => {
-  const running = new Set(runningProcesses().map(({ pid }) => pid))
-  return processes.filter(({ pid }) => running.has(pid))
-}
+import { daemonsOf, startedBy, stillRunning } from './harness/processes.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 test('a killed daemon comes back, and a quit leaves nothing running', async () => {
   const orvo = await startOrvo()
@@ -70,9 +40,8 @@ test.each([
   ['a data folder inside the application', { ORVO_USER_DATA: join(REPOSITORY, 'dist/data') }, 'not safe'],
   ['no web engine', { ORVO_BROWSER: '/nowhere/chromium' }, 'No Chromium or Chrome was found.'],
 ])('with %s it says so and ends', (_case, env: Record<string, string>, sentence) => {
-  const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }))
-  const { status, stderr } = spawnSync(process.execPath, [join(REPOSITORY, 'dist/main/index.js')], {
+  const home = tempFolder()
+  const { status, stderr } = spawnSync(process.execPath, [MAIN], {
     env: { ...childEnvironment(), HOME: home, ORVO_E2E_WINDOW_MODE: 'hidden', ...env },
     encoding: 'utf8',
     timeout: 30_000,

@@ -1,12 +1,13 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { ConversationSummary } from '../src/shared/tasks.ts'
-import { routeOf, untilReady } from './harness/interface.ts'
+import { routeOf } from './harness/interface.ts'
 import { say } from './harness/model-script.ts'
-import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
-import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
+import type { ReadyOrvo } from './harness/ready-orvo.ts'
+import { flawsOf } from './harness/screen-checks.ts'
+import { shareOrvo } from './harness/shared-orvo.ts'
 import {
   answerFileDialog,
   button,
@@ -21,20 +22,15 @@ import {
 const CHOOSE_FOLDER = 'Choose a folder Orvo can work in'
 let orvo: ReadyOrvo
 let page: Page
-let errors: string[]
 
-beforeAll(async () => {
-  orvo = await startReadyOrvo()
-  page = orvo.page
-  errors = collectPageErrors(page)
-  await untilReady(page)
+shareOrvo(shared => {
+  orvo = shared.orvo
+  page = shared.page
 })
-afterAll(() => orvo.end())
 beforeEach(async () => {
   await button(page, 'New task').click()
   await page.getByRole('heading', { name: 'Give Orvo an outcome' }).waitFor()
 })
-afterEach(() => expect(errors.splice(0)).toEqual([]))
 
 const fieldText = () => messageField(page).inputValue()
 

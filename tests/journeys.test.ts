@@ -1,21 +1,16 @@
-/** The daemon's scripted turns, each through the whole application: page, main process, daemon and sandbox. */
-
-import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { git, makeRepository } from '../src/main/runtime/worktrees/repository.fixture.ts'
+import { serveWeb } from '../src/platform/chromium/web.fixture.ts'
 import type { PresentedApproval } from '../src/shared/approvals.ts'
 import type { GeneratedArtifactEntry } from '../src/shared/files.ts'
 import type { Page } from '../src/shared/services.ts'
 import type { ConversationSummary } from '../src/shared/tasks.ts'
 import { firstValue } from './harness/procedures.ts'
 import { type ReadyOptions, type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 async function open(fixture: string, options: ReadyOptions = {}): Promise<ReadyOrvo> {
   const orvo = await startReadyOrvo({ fixture, ...options })
@@ -69,16 +64,13 @@ test('research ends in two stored files', async () => {
 
 test('the capabilities run writes Office files, reads a connector and presses a button on a web page', async () => {
   const asked: string[] = []
-  const site = createServer((request, response) => {
+  const site = await serveWeb((request, response) => {
     asked.push(request.url ?? '')
     response
       .setHeader('content-type', 'text/html')
       .end(`<button onclick="fetch('/verified')">Mark verified</button>`)
   })
-  await once(site.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => void site.close())
-  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
-  const orvo = await open('m3-capabilities', { env: { ORVO_E2E_BROWSER_URL: address } })
+  const orvo = await open('m3-capabilities', { env: { ORVO_E2E_BROWSER_URL: `${site}/` } })
   const { id } = await orvo.createTask({ webEnabled: true })
   expect(await answerTo(orvo, id, 'Go')).toMatch(/^Completed the capability run/)
   expect(asked).toContain('/verified')
@@ -98,8 +90,7 @@ test('a Mission starts its second segment by itself and completes', async () => 
 })
 
 test('a task has another one work in a worktree, and integrates its work after a relaunch', async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-home-')))
-  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 10 }))
+  const home = tempFolder()
   const repository = makeRepository(join(home, 'repository'), { 'feature.txt': 'before\n' })
   const options = { home, env: { ORVO_E2E_WORKTREE_REPO: repository } }
   const first = await open('m4-worktrees', options)

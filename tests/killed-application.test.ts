@@ -1,7 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, realpathSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
@@ -12,6 +9,7 @@ import { messageText } from '../src/shared/message-parts.ts'
 import { startAccountService } from './harness/account-service.ts'
 import { say } from './harness/model-script.ts'
 import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 /** Few, because each costs a start. After a change to sending or to the queue, run it with a hundred. */
 const KILLS = Number(process.env.ORVO_CRASHES ?? 3)
@@ -21,14 +19,13 @@ const MESSAGES = 10
 test('whenever the application is killed, no message that got its receipt is lost or doubled', {
   timeout: 60_000 * (KILLS + 1),
 }, async () => {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-killed-')))
+  const home = tempFolder()
   const service = await startAccountService()
   service.model(...Array.from({ length: KILLS * TASKS * MESSAGES }, () => [say('Yes.')]))
   let orvo = await startReadyOrvo({ home, service })
   onTestFinished(async () => {
     await orvo.end()
     await service.end()
-    await rm(home, { recursive: true, force: true, maxRetries: 10 })
   })
   const tasks = await Promise.all(
     Array.from({ length: TASKS }, async () => ({ ...(await orvo.createTask()), receipted: [] as string[] })),

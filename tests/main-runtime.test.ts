@@ -14,9 +14,8 @@ import { fakePlatform } from '../src/platform/fake.ts'
 import { type UtilityHost, utilityHost } from '../src/platform/node/utility.ts'
 import type { AppInfo, RuntimeHealth } from '../src/shared/application.ts'
 import { fails, json, startAccountService } from './harness/account-service.ts'
+import { AGENTD } from './harness/built-files.ts'
 import { say } from './harness/model-script.ts'
-
-const AGENTD = join(import.meta.dirname, '../dist/agentd/index.js')
 
 let folder: string
 let utility: UtilityHost

@@ -1,25 +1,16 @@
 import { spawnSync } from 'node:child_process'
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
 import { untilReady } from './harness/interface.ts'
 import { INTERFACE, launchOrvo, type OrvoProcess, startOrvo, successorIn } from './harness/orvo.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 const ALL = ['Quit', 'Set data aside and restart', 'Open read-only', 'Copy diagnostics']
 
 function newHome(): string {
-  const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+  const home = tempFolder()
   mkdirSync(join(home, 'data'))
   return home
 }

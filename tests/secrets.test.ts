@@ -1,7 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ProcedureType, ServerMessage } from '../src/shared/procedure-messages.ts'
@@ -9,6 +8,7 @@ import { fails, startAccountService } from './harness/account-service.ts'
 import { untilReady } from './harness/interface.ts'
 import { startOrvo } from './harness/orvo.ts'
 import { call } from './harness/procedures.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 // They look like no key that the log would know and hide.
 const KEYS = {
@@ -19,8 +19,7 @@ const KEYS = {
 }
 
 test('keys and sessions stay in their sealed files', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+  const home = tempFolder()
   const service = await startAccountService()
   onTestFinished(service.end)
   const env = {

@@ -1,11 +1,12 @@
-import { cpSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { cpSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { copyBuild } from './harness/built-files.ts'
 import { goTo, routeOf, untilReady } from './harness/interface.ts'
 import { startOrvo } from './harness/orvo.ts'
 import { startReadyOrvo } from './harness/ready-orvo.ts'
 import { flawsOf } from './harness/screen-checks.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 test('before the first run is over, every address leads to it', async () => {
   const { page, end } = await startOrvo()
@@ -16,10 +17,8 @@ test('before the first run is over, every address leads to it', async () => {
 })
 
 test('a link opens its screen though storage is empty, and Retry mends a daemon that did not start', async () => {
-  const program = mkdtempSync(join(tmpdir(), 'orvo-program-'))
-  onTestFinished(() => rmSync(program, { recursive: true, force: true }))
-  for (const name of ['package.json', 'dist']) cpSync(name, join(program, name), { recursive: true })
-  symlinkSync(resolve('node_modules'), join(program, 'node_modules'))
+  const program = tempFolder()
+  copyBuild(program, '1.0.0')
   const daemon = 'dist/agentd/index.js'
   writeFileSync(join(program, daemon), 'process.exit(1)')
 

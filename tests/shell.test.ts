@@ -1,22 +1,20 @@
 import type { Page } from 'playwright-core'
-import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { goTo, routeOf, setTheme, setWindowSize, untilStill } from './harness/interface.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { goTo, routeOf, setTheme, untilStill } from './harness/interface.ts'
 import { call, say } from './harness/model-script.ts'
-import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
-import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
+import type { ReadyOrvo } from './harness/ready-orvo.ts'
+import { flawsOf } from './harness/screen-checks.ts'
+import { shareOrvo } from './harness/shared-orvo.ts'
 
 let orvo: ReadyOrvo
 let page: Page
 let errors: string[]
-beforeAll(async () => {
-  orvo = await startReadyOrvo()
-  page = orvo.page
-  errors = collectPageErrors(page)
-  await setWindowSize(page, 1200, 800)
-  return orvo.end
+shareOrvo(shared => {
+  orvo = shared.orvo
+  page = shared.page
+  errors = shared.errors
 })
 beforeEach(() => goTo(page, '/'))
-afterEach(() => expect(errors.splice(0)).toEqual([]))
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const route = () => routeOf(page)

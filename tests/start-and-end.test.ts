@@ -1,29 +1,18 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { buildPackaged } from './harness/built-files.ts'
 import { untilReady } from './harness/interface.ts'
 import { launchOrvo, startOrvo, successorIn } from './harness/orvo.ts'
+import { childrenOf, daemonsOf } from './harness/processes.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 const WAIT = { timeout: 60_000, interval: 20 }
 
-function newFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'orvo-home-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
-  return folder
-}
-
-function childrenOf(parent: number, name = ''): number[] {
-  const processes = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,command='], { encoding: 'utf8' })
-  return [...processes.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)]
-    .filter(([, , ppid, command]) => Number(ppid) === parent && command?.includes(name))
-    .map(([, pid]) => Number(pid))
-}
-
 test('it opens where the person left it and at the place that a link names', async () => {
-  const home = newFolder()
+  const home = tempFolder()
   const settings = join(home, 'data/settings.json')
   mkdirSync(join(home, 'data'))
   const storedWindow = () => JSON.parse(readFileSync(settings, 'utf8')).window
@@ -43,9 +32,9 @@ test('it opens where the person left it and at the place that a link names', asy
 })
 
 test('a second start of an installed application hands its link to the first and ends', async () => {
-  const home = newFolder()
-  const program = newFolder()
-  execFileSync(process.execPath, ['scripts/build.mjs', '--packaged', program])
+  const home = tempFolder()
+  const program = tempFolder()
+  buildPackaged(program)
   const log = () => readFileSync(join(home, 'data/logs/main.log'), { encoding: 'utf8', flag: 'a+' })
   mkdirSync(join(home, 'data/logs'), { recursive: true })
   const first = launchOrvo({ home, program })
@@ -58,7 +47,7 @@ test('a second start of an installed application hands its link to the first and
   await expect.poll(log, WAIT).toMatch(/second_instance.*\n.*received.*\/conversation\/1/)
 
   // What is installed opens neither its files nor a debugger to other users.
-  for (const pid of [first.pid, ...childrenOf(first.pid, 'Agent Runtime')]) process.kill(pid, 'SIGUSR1')
+  for (const { pid } of [first, ...daemonsOf(first.pid)]) process.kill(pid, 'SIGUSR1')
   expect(await first.quit()).toBe(0)
   const daemonLog = readFileSync(join(home, 'data/logs/agentd.log'), { encoding: 'utf8', flag: 'a+' })
   expect(first.printed() + daemonLog).not.toContain('Debugger')
@@ -74,7 +63,7 @@ const purge = (page: Page) =>
   )
 
 test('a purge leaves nothing of before, and starts anew', async () => {
-  const home = newFolder()
+  const home = tempFolder()
   const orvo = await startOrvo({ home })
   onTestFinished(orvo.end)
   await untilReady(orvo.page)
@@ -91,7 +80,7 @@ test('a purge leaves nothing of before, and starts anew', async () => {
 })
 
 test('a quit during a purge waits until all is deleted, and is then obeyed', async () => {
-  const home = newFolder()
+  const home = tempFolder()
   const orvo = await startOrvo({ home, args: [home] })
   await untilReady(orvo.page)
   await purge(orvo.page)
@@ -105,6 +94,6 @@ test('a daemon and a web engine that hang cannot keep the application from endin
   const orvo = await startOrvo()
   onTestFinished(orvo.end)
   await untilReady(orvo.page)
-  for (const pid of childrenOf(orvo.pid)) process.kill(pid, 'SIGSTOP')
+  for (const { pid } of childrenOf(orvo.pid)) process.kill(pid, 'SIGSTOP')
   expect(await orvo.quit()).toBe(0)
 })

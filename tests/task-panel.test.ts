@@ -1,11 +1,12 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { setWindowSize, untilReady } from './harness/interface.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { setWindowSize } from './harness/interface.ts'
 import { call, say } from './harness/model-script.ts'
-import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
-import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
+import type { ReadyOrvo } from './harness/ready-orvo.ts'
+import { flawsOf } from './harness/screen-checks.ts'
+import { shareOrvo } from './harness/shared-orvo.ts'
 import {
   answerFileDialog,
   button,
@@ -19,17 +20,13 @@ let orvo: ReadyOrvo
 let page: Page
 let errors: string[]
 
-beforeAll(async () => {
-  orvo = await startReadyOrvo()
-  page = orvo.page
-  errors = collectPageErrors(page)
-  await untilReady(page)
-  await setWindowSize(page, 1200, 800)
+shareOrvo(async shared => {
+  orvo = shared.orvo
+  page = shared.page
+  errors = shared.errors
   await orvo.mutate('settings.update', { agent: { fileEdits: 'ask' } })
 })
-afterAll(() => orvo.end())
 beforeEach(async () => void (await openNewTask(orvo)))
-afterEach(() => expect(errors.splice(0)).toEqual([]))
 
 const panel = () => page.getByRole('region', { name: 'Task panel' })
 const tab = (name: string) => panel().getByRole('tab', { name })

@@ -1,27 +1,24 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { NewConversation } from '../src/shared/services.ts'
 import type { SavedTaskSummary } from '../src/shared/tasks.ts'
-import { goTo, routeOf, setWindowSize, untilReady, untilStill } from './harness/interface.ts'
+import { goTo, routeOf, untilStill } from './harness/interface.ts'
 import { call, type Step, say } from './harness/model-script.ts'
-import { type ReadyOrvo, startReadyOrvo } from './harness/ready-orvo.ts'
-import { collectPageErrors, flawsOf } from './harness/screen-checks.ts'
+import type { ReadyOrvo } from './harness/ready-orvo.ts'
+import { flawsOf } from './harness/screen-checks.ts'
+import { shareOrvo } from './harness/shared-orvo.ts'
 
 let orvo: ReadyOrvo
 let page: Page
 let errors: string[]
 
-beforeAll(async () => {
-  orvo = await startReadyOrvo()
-  page = orvo.page
-  errors = collectPageErrors(page)
-  await untilReady(page)
-  await setWindowSize(page, 1200, 800)
+shareOrvo(shared => {
+  orvo = shared.orvo
+  page = shared.page
+  errors = shared.errors
 })
-afterEach(() => expect(errors.splice(0)).toEqual([]))
-afterAll(() => orvo.end())
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const answer = () => page.locator('[data-role=agent]').last()

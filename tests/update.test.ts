@@ -1,60 +1,33 @@
 import { execFileSync } from 'node:child_process'
 import { generateKeyPairSync } from 'node:crypto'
-import { once } from 'node:events'
-import {
-  cpSync,
-  createReadStream,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
+import { createReadStream, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { serveWeb } from '../src/platform/chromium/web.fixture.ts'
+import { copyBuild, REPOSITORY } from './harness/built-files.ts'
 import { startOrvo, successorIn } from './harness/orvo.ts'
 import { call } from './harness/procedures.ts'
 import { completeFirstRun } from './harness/ready-orvo.ts'
-
-const REPOSITORY = join(import.meta.dirname, '..')
-
-/** A copy of what was built, under another version. */
-function copyOrvo(folder: string, version: string): void {
-  cpSync(join(REPOSITORY, 'dist'), join(folder, 'dist'), { recursive: true })
-  symlinkSync(join(REPOSITORY, 'node_modules'), join(folder, 'node_modules'))
-  const about = readFileSync(join(REPOSITORY, 'package.json'), 'utf8')
-  const entry = join(folder, 'dist/main/index.js')
-  const built = JSON.stringify(JSON.parse(about).version)
-  writeFileSync(entry, readFileSync(entry, 'utf8').replaceAll(built, JSON.stringify(version)))
-  writeFileSync(
-    join(folder, 'package.json'),
-    JSON.stringify({ version, type: 'module', main: 'dist/main/index.js' }),
-  )
-}
+import { tempFolder } from './harness/temp-folder.ts'
 
 test('Orvo finds a new version of itself and restarts into it', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+  const home = tempFolder()
   const program = join(home, 'orvo')
-  copyOrvo(program, '1.0.0')
-  copyOrvo(join(home, 'next'), '1.0.1')
+  copyBuild(program, '1.0.0')
+  copyBuild(join(home, 'next'), '1.0.1')
 
   const { publicKey, privateKey } = generateKeyPairSync('ed25519')
   writeFileSync(join(home, 'key.pem'), privateKey.export({ type: 'pkcs8', format: 'pem' }))
   mkdirSync(join(home, 'feed'))
   const publish = join(REPOSITORY, 'scripts/publish-update.mjs')
   execFileSync(process.execPath, [publish, 'next', 'feed', 'key.pem'], { cwd: home })
-  const feed = createServer(({ url }, response) => createReadStream(join(home, `feed${url}`)).pipe(response))
-  await once(feed.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => void feed.close())
+  const feed = await serveWeb(({ url }, response) =>
+    createReadStream(join(home, `feed${url}`)).pipe(response),
+  )
 
   const env = {
     ORVO_UPDATE_KEY: publicKey.export({ type: 'spki', format: 'der' }).toString('base64'),
-    ORVO_UPDATE_FEED_URL: `http://127.0.0.1:${(feed.address() as AddressInfo).port}`,
+    ORVO_UPDATE_FEED_URL: feed,
     ORVO_UPDATE_TARGET: program,
   }
   completeFirstRun(join(home, 'data'))

@@ -1,32 +1,21 @@
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { untilReady } from './harness/interface.ts'
 import { type Orvo, startOrvo } from './harness/orvo.ts'
+import { standInWorld } from './harness/outside-world.ts'
+import { tempFolder } from './harness/temp-folder.ts'
 
 let orvo: Orvo
 let page: Page
-let opened: () => string[]
+const { home, env, opened } = standInWorld({}, tempFolder(afterAll))
 /** Addresses that a foreign site was asked for. */
 const visits: string[] = []
 let site: string
 
 beforeAll(async () => {
-  const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
-  // Stands in for the person's own browser.
-  const program = join(home, 'bin', process.platform === 'darwin' ? 'open' : 'xdg-open')
-  const list = join(home, 'opened')
-  mkdirSync(join(home, 'bin'))
-  writeFileSync(program, `#!/bin/sh\necho "$1" >> '${list}'\n`)
-  chmodSync(program, 0o755)
-  writeFileSync(list, '')
-  opened = () => readFileSync(list, 'utf8').trim().split('\n')
-
   const server = createServer((request, response) => {
     visits.push(request.url ?? '')
     response.end('<script>top.location = "/top"</script>')
@@ -34,13 +23,12 @@ beforeAll(async () => {
   await once(server, 'listening')
   site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
-  orvo = await startOrvo({ home, env: { PATH: `${join(home, 'bin')}:${process.env.PATH}` } })
+  orvo = await startOrvo({ home, env })
   page = orvo.page
   await untilReady(page)
   return async () => {
     await orvo.end()
     server.close()
-    rmSync(home, { recursive: true, force: true, maxRetries: 10 })
   }
 })
 

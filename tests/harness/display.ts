@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import type { Locator } from 'playwright-core'
+import { expect } from 'vitest'
 import { untilStill } from './interface.ts'
 
 /** A virtual screen, with a keyboard and a pointer whose events reach a window as a person's do. */
@@ -21,7 +22,8 @@ export interface Display {
 
 /** Starts a display with a window manager, for the few tests that need a true window. Linux only. */
 export async function startDisplay(): Promise<Display> {
-  const options = ['-displayfd', '3', '-screen', '0', '1600x1200x24', '-nolisten', 'tcp', '-noreset']
+  // Without `-r`, a key that a busy machine is late to release would repeat.
+  const options = ['-r', '-displayfd', '3', '-screen', '0', '1600x1200x24', '-nolisten', 'tcp', '-noreset']
   const server = spawn('Xvfb', options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
   await once(server, 'spawn')
   // The server writes the number it chose once it can be used.
@@ -42,7 +44,19 @@ export async function startDisplay(): Promise<Display> {
 
   return {
     env,
-    click: async target => void (await xdotool('mousemove', ...(await placeOnScreen(target)), 'click', 1)),
+    async click(target) {
+      await target.waitFor()
+      // The element may still move, be disabled or lie under another: aim until it feels the pointer.
+      const isAimedAt = async () => {
+        await untilStill(target.page())
+        await target.scrollIntoViewIfNeeded()
+        await xdotool('mousemove', ...(await placeOnScreen(target)))
+        await untilStill(target.page())
+        return target.evaluate(element => element.matches(':hover:not(:disabled, [aria-disabled=true])'))
+      }
+      await expect.poll(isAimedAt, { message: `The pointer does not reach ${target}.` }).toBe(true)
+      await xdotool('click', 1)
+    },
     type: async text => void (await xdotool('type', '--', text)),
     press: async keys => void (await xdotool('key', keys)),
     activeTitle: () => xdotool('getactivewindow', 'getwindowname'),
@@ -54,10 +68,6 @@ export async function startDisplay(): Promise<Display> {
 }
 
 async function placeOnScreen(target: Locator): Promise<[x: number, y: number]> {
-  await target.waitFor()
-  await untilStill(target.page())
-  // A trial sends no click: it waits until the element is enabled, in view and not covered.
-  await target.click({ trial: true })
   const box = await target.boundingBox()
   if (!box) throw new Error(`${target} has gone.`)
   // The window's frame is as wide below as at the sides; the rest of its height is the title bar.

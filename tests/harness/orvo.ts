@@ -8,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { childEnvironment } from '../../src/node/child-environment.ts'
 import { isRunning } from '../../src/node/process-groups.ts'
+import { MAIN } from './built-files.ts'
 
 /** A started application, which may or may not come to show something. */
 export interface OrvoProcess {
@@ -43,7 +44,6 @@ export interface StartOptions {
 }
 
 export const INTERFACE = 'https://app/'
-const REPOSITORY = join(import.meta.dirname, '../..')
 const PATIENCE_MS = 60_000
 
 /**
@@ -67,8 +67,7 @@ export function launchOrvo({ home, env = {}, args = [], program }: StartOptions 
   mkdirSync(join(folder, 'tmp'), { recursive: true })
   // Left by an earlier start in the same home, they name ports that are closed.
   for (const file of portFiles(folder)) rmSync(file, { force: true })
-  const entry = join(program ?? REPOSITORY, 'dist/main/index.js')
-  const app = spawn(process.execPath, [entry, ...args], {
+  const app = spawn(process.execPath, [program ?? MAIN, ...args], {
     env: { ...childEnvironment(), ...homeVariables(folder), ...HIDDEN, ORVO_USER_DATA: root, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   })

@@ -1,24 +1,14 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { findEngine } from '../../src/platform/chromium/engines/engine.ts'
+import { tempFolder } from './temp-folder.ts'
 
 /**
- * A home folder for one test, with the environment that keeps an application started in it away from the world:
+ * A home folder, with the environment that keeps an application started in it away from the world:
  * what it would open in a browser or another program is only noted, and each origin of `reroutes` is asked at the
  * loopback origin given for it.
  */
-export function standInWorld(reroutes: Record<string, string> = {}) {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-home-')))
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+export function standInWorld(reroutes: Record<string, string> = {}, home = tempFolder()) {
   const notes = join(home, 'opened')
   mkdirSync(join(home, 'bin'))
   for (const opener of ['xdg-open', 'open']) {
@@ -36,4 +26,15 @@ export function standInWorld(reroutes: Record<string, string> = {}) {
     /** The addresses and paths that were opened so far. */
     opened: (): string[] => (existsSync(notes) ? readFileSync(notes, 'utf8').trim().split('\n') : []),
   }
+}
+
+/** Writes a script for `ORVO_BROWSER` that gives the interface's engine one more flag, and no task's. */
+export function browserWithFlag(home: string, flag: string): string {
+  const file = join(home, 'browser')
+  const script = `#!/bin/sh
+case "$*" in *Partitions/orvo-app*) set -- "$@" ${flag} ;; esac
+exec '${findEngine(process.env)}' "$@"
+`
+  writeFileSync(file, script, { mode: 0o755 })
+  return file
 }

@@ -17,8 +17,7 @@ import type { ExecutionEvent } from '../../src/shared/execution-events.ts'
 import { messageText } from '../../src/shared/message-parts.ts'
 import type { NewConversation, OutgoingMessage } from '../../src/shared/services.ts'
 import { startAccountService } from './account-service.ts'
-
-const AGENTD = join(import.meta.dirname, '../../dist/agentd/index.js')
+import { AGENTD } from './built-files.ts'
 
 /**
  * The runtime in the test's own process, with the true daemon and the stand-in provider but without a window: much

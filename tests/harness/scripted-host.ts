@@ -13,6 +13,7 @@ import { uuidv7 } from '../../src/shared/identifiers.ts'
 import type { ArtifactRef } from '../../src/shared/message-parts.ts'
 import type { ThreadItem } from '../../src/shared/thread-items.ts'
 import type { ExecutionConfig, TurnRecord } from '../../src/shared/threads.ts'
+import { AGENTD } from './built-files.ts'
 import { type Step, streamStep } from './model-script.ts'
 import { type RequestBody, refusalOf } from './provider-rules.ts'
 
@@ -134,7 +135,7 @@ export async function startScriptedHost({
   })
 
   async function start(): Promise<void> {
-    daemon = utilityHost().start(join(import.meta.dirname, '../../dist/agentd/index.js'), {
+    daemon = utilityHost().start(AGENTD, {
       cwd: dataFolder,
       env: { PATH: process.env.PATH ?? '', HOME: folder, ...env },
       title: 'agentd',

@@ -9,7 +9,7 @@ import { AnthropicClient } from '../src/main/agent/model/anthropic-client.ts'
 import { ModelProxy } from '../src/main/agent/model/model-proxy.ts'
 import { UsageLedger } from '../src/main/agent/model/usage-ledger.ts'
 import { utilityHost } from '../src/platform/node/utility.ts'
-import { say, streamStep } from '../tests/harness/model-script.ts'
+import { say, streamStep } from '../tests/harness/provider/model-script.ts'
 import { compare } from './runner.ts'
 
 const EVENTS = 20_000

@@ -1,4 +1,4 @@
-import { setWindowSize } from '../tests/harness/interface.ts'
+import { setWindowSize } from '../tests/harness/page/interface.ts'
 import { startReadyOrvo } from '../tests/harness/ready-orvo.ts'
 import { bareKey, keyToPaint } from './key-to-paint.ts'
 import { compare } from './runner.ts'

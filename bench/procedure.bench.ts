@@ -1,6 +1,6 @@
 import type { PageBridge } from '../src/shared/page-bridge.ts'
-import { untilReady } from '../tests/harness/interface.ts'
 import { startOrvo } from '../tests/harness/orvo.ts'
+import { untilReady } from '../tests/harness/page/interface.ts'
 import { compare } from './runner.ts'
 
 const CALLS = 200

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { goTo, setWindowSize } from '../tests/harness/interface.ts'
+import { goTo, setWindowSize } from '../tests/harness/page/interface.ts'
 import { startReadyOrvo } from '../tests/harness/ready-orvo.ts'
 import { storeFiles } from '../tests/harness/stored-data.ts'
 import { bareKey, keyToPaint } from './key-to-paint.ts'

@@ -3,9 +3,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { call, say, think } from '../../tests/harness/model-script.ts'
+import { button, gate, transcript, write } from '../../tests/harness/page/task-screen.ts'
+import { call, say, think } from '../../tests/harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../../tests/harness/ready-orvo.ts'
-import { button, gate, transcript, write } from '../../tests/harness/task-screen.ts'
 
 /** Plays one turn in the task that shows, to its end. `mark` is a word that no other turn has. */
 type Turn = (orvo: ReadyOrvo, mark: string) => Promise<void>

@@ -7,9 +7,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { AccountStatus, SignInHandle } from '../../src/shared/accounts.ts'
 import type { NewConversation } from '../../src/shared/services.ts'
 import type { ConversationSummary, SendReceipt } from '../../src/shared/tasks.ts'
-import { type AccountService, startAccountService } from './account-service.ts'
 import { type Orvo, type StartOptions, startOrvo } from './orvo.ts'
 import { callProcedure } from './procedures.ts'
+import { type AccountService, startAccountService } from './provider/account-service.ts'
 
 const PATIENCE_MS = 60_000
 

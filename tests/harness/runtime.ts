@@ -16,8 +16,8 @@ import type { AppInfo } from '../../src/shared/application.ts'
 import type { ExecutionEvent } from '../../src/shared/execution-events.ts'
 import { messageText } from '../../src/shared/message-parts.ts'
 import type { NewConversation, OutgoingMessage } from '../../src/shared/services.ts'
-import { startAccountService } from './account-service.ts'
 import { AGENTD } from './built-files.ts'
+import { startAccountService } from './provider/account-service.ts'
 
 /**
  * The runtime in the test's own process, with the true daemon and the stand-in provider but without a window: much

@@ -14,10 +14,10 @@ import type { ArtifactRef } from '../../src/shared/message-parts.ts'
 import type { ThreadItem } from '../../src/shared/thread-items.ts'
 import type { ExecutionConfig, TurnRecord } from '../../src/shared/threads.ts'
 import { AGENTD } from './built-files.ts'
-import { type Step, streamStep } from './model-script.ts'
-import { type RequestBody, refusalOf } from './provider-rules.ts'
+import { type Step, streamStep } from './provider/model-script.ts'
+import { type RequestBody, refusalOf } from './provider/provider-rules.ts'
 
-export { call, fails, type Step, say, search, searchResult, think } from './model-script.ts'
+export { call, fails, type Step, say, search, searchResult, think } from './provider/model-script.ts'
 
 type Heard = { [M in keyof DaemonNotifications]: { method: M; params: DaemonNotifications[M] } }
 

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
-import { setWindowSize, untilReady } from './interface.ts'
+import { setWindowSize, untilReady } from './page/interface.ts'
+import { collectPageErrors } from './page/screen-checks.ts'
 import { type ReadyOrvo, startReadyOrvo } from './ready-orvo.ts'
-import { collectPageErrors } from './screen-checks.ts'
 
 interface Shared {
   orvo: ReadyOrvo

@@ -7,7 +7,7 @@ import {
   fails,
   json,
   startAccountService,
-} from '../../../tests/harness/account-service.ts'
+} from '../../../tests/harness/provider/account-service.ts'
 import { fakePlatform } from '../../platform/fake.ts'
 import { CONNECTOR_ORIGINS } from '../../shared/brand.ts'
 import { ManagedAccountStore } from '../agent/account/managed-account-store.ts'

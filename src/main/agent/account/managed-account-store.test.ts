@@ -8,7 +8,7 @@ import {
   fails,
   json,
   startAccountService,
-} from '../../../../tests/harness/account-service.ts'
+} from '../../../../tests/harness/provider/account-service.ts'
 import { fakePlatform } from '../../../platform/fake.ts'
 import { ManagedAccountStore } from './managed-account-store.ts'
 

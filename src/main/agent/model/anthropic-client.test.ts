@@ -8,8 +8,8 @@ import {
   declines,
   fails,
   startAccountService,
-} from '../../../../tests/harness/account-service.ts'
-import { say, think } from '../../../../tests/harness/model-script.ts'
+} from '../../../../tests/harness/provider/account-service.ts'
+import { say, think } from '../../../../tests/harness/provider/model-script.ts'
 import { AnthropicClient, type AnthropicClientOptions } from './anthropic-client.ts'
 import { normalizeRequestBody } from './normalize-request-body.ts'
 

@@ -6,8 +6,8 @@ import {
   declines,
   fails,
   startAccountService,
-} from '../../../../tests/harness/account-service.ts'
-import { type Step, say, streamStep } from '../../../../tests/harness/model-script.ts'
+} from '../../../../tests/harness/provider/account-service.ts'
+import { type Step, say, streamStep } from '../../../../tests/harness/provider/model-script.ts'
 import { AnthropicClient } from './anthropic-client.ts'
 import { ModelProxy, type ModelProxyOptions } from './model-proxy.ts'
 import { normalizeRequestBody } from './normalize-request-body.ts'

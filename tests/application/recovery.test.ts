@@ -1,0 +1,169 @@
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { expect, onTestFinished, test } from 'vitest'
+import { INTERFACE, launchOrvo, type OrvoProcess, startOrvo, successorIn } from '../harness/orvo.ts'
+import { untilReady } from '../harness/page/interface.ts'
+import { tempFolder } from '../harness/temp-folder.ts'
+
+const ALL = ['Quit', 'Set data aside and restart', 'Open read-only', 'Copy diagnostics']
+
+function newHome(): string {
+  const home = tempFolder()
+  mkdirSync(join(home, 'data'))
+  return home
+}
+
+/** Leaves a data folder as a person's is. */
+async function startOnce(home: string): Promise<void> {
+  const orvo = await startOrvo({ home })
+  await untilReady(orvo.page)
+  expect(await orvo.quit()).toBe(0)
+}
+
+function launch(home: string): OrvoProcess {
+  const orvo = launchOrvo({ home })
+  onTestFinished(orvo.end)
+  return orvo
+}
+
+/** Waits for a box with just these buttons, presses one, and answers what the box had said. */
+async function press(orvo: OrvoProcess, label: string, buttons: string[]): Promise<string> {
+  const box = () => orvo.pageAt('https://orvo/')
+  const shown = async () =>
+    (await box())
+      .getByRole('button')
+      .allTextContents()
+      .catch(() => []) // The last box, as it closes.
+  await expect.poll(shown).toEqual(buttons)
+  const text = await (await box()).locator('.detail').textContent()
+  await (await box()).getByRole('button', { name: label }).click()
+  return text ?? ''
+}
+
+test('a damaged database can be set aside, and a new one begins', async () => {
+  const home = newHome()
+  const damaged = 'This is no database.'.repeat(500)
+  writeFileSync(join(home, 'data/app.sqlite'), damaged)
+  const orvo = launch(home)
+  const withoutReading = ALL.filter(label => label !== 'Open read-only')
+  expect(await press(orvo, 'Open read-only', ALL)).toContain('It looks damaged.')
+  expect(await press(orvo, 'Set data aside and restart', withoutReading)).toContain(join(home, 'data'))
+
+  expect(await orvo.exited).toBe(0)
+  const successor = await successorIn(home)
+  onTestFinished(successor.end)
+  const [aside = ''] = readdirSync(home).filter(name => name.startsWith('data.broken-'))
+  expect(readFileSync(join(home, aside, 'app.sqlite'), 'utf8')).toBe(damaged)
+})
+
+test('what can be read again opens in a window, and nothing is written to it', async () => {
+  const home = newHome()
+  await startOnce(home)
+  const database = join(home, 'data/app.sqlite')
+  const whole = readFileSync(database)
+  writeFileSync(database, 'Half of it was copied back')
+
+  const orvo = launch(home)
+  await orvo.pageAt('https://orvo/')
+  writeFileSync(database, whole)
+  await press(orvo, 'Open read-only', ALL)
+  const page = await orvo.pageAt(INTERFACE)
+  await untilReady(page)
+  expect(orvo.printed()).toContain('boot.degraded')
+  expect(await orvo.quit()).toBe(0)
+  expect(readFileSync(database).equals(whole)).toBe(true)
+})
+
+test('a failed migration puts the old database back and shows it', async () => {
+  const home = newHome()
+  await startOnce(home)
+  // As if an update brought the last migrations anew; their tables are in the way.
+  const database = join(home, 'data/app.sqlite')
+  const db = new Database(database)
+  db.exec('DELETE FROM schema_migrations WHERE version >= 7')
+  db.close()
+  const before = readFileSync(database)
+
+  const orvo = await startOrvo({ home })
+  onTestFinished(orvo.end)
+  await untilReady(orvo.page)
+  expect(orvo.printed()).toContain('restored-from-backup')
+  expect(readFileSync(database).length).toBe(before.length)
+})
+
+test('a version that has failed three times offers the way back', async () => {
+  const home = newHome()
+  const ledger = join(home, 'data/boot-ledger.json')
+  const failing = { version: '0.1.0', consecutiveFailures: 3, lastGoodVersion: '0.0.9' }
+  writeFileSync(ledger, JSON.stringify(failing))
+  const orvo = launch(home)
+  const buttons = ['Quit', 'Set data aside and restart', 'Reinstall the previous version', 'Copy diagnostics']
+  const text = await press(orvo, 'Reinstall the previous version', buttons)
+  expect(text).toMatch(/^The last three launches all failed at the same point\./)
+  expect(await orvo.exited).toBe(1)
+  expect(JSON.parse(readFileSync(ledger, 'utf8'))).toMatchObject({ ...failing, badVersions: ['0.1.0'] })
+})
+
+test('a person who had no web engine is let in once they have installed one', async () => {
+  const home = newHome()
+  for (let start = 0; start < 3; start++) {
+    const orvo = launchOrvo({ home, env: { ORVO_BROWSER: '/nowhere/chromium' } })
+    expect(await orvo.exited).toBe(1)
+  }
+  await startOnce(home)
+})
+
+test('damaged settings and a damaged ledger cost a person nothing but what was damaged', async () => {
+  const home = newHome()
+  const settings = join(home, 'data/settings.json')
+  writeFileSync(settings, '{"model": {"tier"')
+  writeFileSync(join(home, 'data/boot-ledger.json'), 'x')
+  const orvo = await startOrvo({ home })
+  onTestFinished(orvo.end)
+  await untilReady(orvo.page)
+  expect(readFileSync(`${settings}.damaged`, 'utf8')).toBe('{"model": {"tier"')
+  expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ model: { tier: 'auto' } })
+})
+
+test("somebody's own folder is neither used as the data folder nor touched", async () => {
+  const home = newHome()
+  mkdirSync(join(home, 'data/runtime'))
+  for (const file of ['thesis.txt', 'runtime/notes.txt']) writeFileSync(join(home, 'data', file), 'mine')
+  const orvo = launch(home)
+  expect(await press(orvo, 'Quit', ['Quit', 'Copy diagnostics'])).toContain('already holds files')
+  expect(await orvo.exited).toBe(1)
+  const left = readdirSync(join(home, 'data'), { recursive: true })
+  expect(left.sort()).toEqual(['runtime', 'runtime/notes.txt', 'thesis.txt'])
+})
+
+test.each(['"boot-ledger","ms"', 'boot.ready'])('a start that is quit at %s has not failed', async moment => {
+  const home = newHome()
+  const orvo = launch(home)
+  await expect.poll(orvo.printed, { timeout: 60_000, interval: 5 }).toContain(moment)
+  expect(await orvo.quit()).toBe(0)
+  const ledger = JSON.parse(readFileSync(join(home, 'data/boot-ledger.json'), 'utf8'))
+  expect(ledger.consecutiveFailures).toBe(0)
+})
+
+test('on a full disk a person can still read what they have', async ({ skip }) => {
+  const home = newHome()
+  const data = join(home, 'data')
+  const mount = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64m', 'tmpfs', data])
+  if (mount.status !== 0) skip('Only root can make a small disk, and only on Linux.')
+  onTestFinished(() => void spawnSync('umount', ['--lazy', data]))
+  await startOnce(home)
+  spawnSync('dd', ['if=/dev/zero', `of=${join(data, 'film')}`, 'bs=4k'])
+
+  const orvo = launch(home)
+  // The file in which the window's engine tells its debug port needs room too.
+  symlinkSync(join(home, 'port'), join(data, 'Partitions/orvo-app/DevToolsActivePort'))
+  expect(await press(orvo, 'Open read-only', ALL)).toContain('There is no space left on the disk.')
+  const page = await orvo.pageAt(INTERFACE)
+  await page.getByRole('main').waitFor()
+  expect(await orvo.quit()).toBe(0)
+
+  rmSync(join(data, 'film'))
+  await startOnce(home)
+})

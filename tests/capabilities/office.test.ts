@@ -1,0 +1,65 @@
+import { readdirSync } from 'node:fs'
+import { expect, onTestFinished, test } from 'vitest'
+import {
+  CANNOT_REPLACE_PROGRAMS,
+  hangingConverter,
+  onlyPrograms,
+} from '../../src/main/documents/office/programs.fixture.ts'
+import { setWindowSize, untilReady } from '../harness/page/interface.ts'
+import { collectPageErrors, flawsOf } from '../harness/page/screen-checks.ts'
+import { button, openNewTask, transcript, write } from '../harness/page/task-screen.ts'
+import { call, say } from '../harness/provider/model-script.ts'
+import { startReadyOrvo } from '../harness/ready-orvo.ts'
+import { startRuntime } from '../harness/runtime.ts'
+
+const createDeck = () =>
+  call('create_presentation', {
+    slides: [
+      { title: 'Bakery review', subtitle: 'Third quarter' },
+      { title: 'Rye carries the quarter', bullets: ['Up 14% on last year', 'Flour is cheaper'] },
+    ],
+  })
+
+test.runIf(process.platform === 'linux')(
+  'a deck goes to the model as a PDF and to the panel as slides',
+  async () => {
+    const orvo = await startReadyOrvo()
+    onTestFinished(orvo.end)
+    const { page, service } = orvo
+    const errors = collectPageErrors(page)
+    await untilReady(page)
+    await setWindowSize(page, 1200, 800)
+    await openNewTask(orvo)
+    service.model([createDeck()], [say('Done.')])
+    await write(page, 'Make a deck')
+    await transcript(page).getByText('Done.', { exact: true }).waitFor({ timeout: 60_000 })
+    expect(JSON.stringify(service.seen)).toContain('"media_type":"application/pdf"')
+
+    await page.getByRole('img', { name: 'Rendered page 2 of Bakery review.pptx' }).waitFor()
+    await button(page, 'Go to slide 2').waitFor()
+    expect(await flawsOf(page, { fixedNames: ['Open '] })).toEqual([])
+    expect(errors).toEqual([])
+  },
+)
+
+test.skipIf(CANNOT_REPLACE_PROGRAMS)('the missing programs are named', async () => {
+  onlyPrograms({ pdftoppm: 'echo 1.0' })
+  const { services } = await startRuntime()
+  expect(await services.system.documentEngine()).toEqual({ available: false, missing: ['LibreOffice'] })
+})
+
+test.skipIf(CANNOT_REPLACE_PROGRAMS).each(['Stop', 'quitting'])(
+  '%s ends a converter that hangs',
+  async how => {
+    const converter = hangingConverter()
+    const { runtime, services, service, paths, createTask } = await startRuntime()
+    const task = await createTask()
+    service.model([createDeck()])
+    await task.send('Make a deck')
+    await expect.poll(converter.started).toBe(true)
+    await (how === 'Stop' ? services.threads.interrupt({ conversationId: task.id }) : runtime.stop())
+    await expect
+      .poll(() => readdirSync(paths.runtimeDir).filter(name => name.startsWith('orvo-office-')))
+      .toEqual([])
+  },
+)

@@ -1,0 +1,80 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { buildWorkerBody } from '../../src/agentd/model/request-body.ts'
+import { AnthropicClient } from '../../src/main/agent/model/anthropic-client.ts'
+import { ModelProxy } from '../../src/main/agent/model/model-proxy.ts'
+import { providerErrorCopy } from '../../src/main/agent/model/provider-error-copy.ts'
+import { UsageLedger } from '../../src/main/agent/model/usage-ledger.ts'
+import { WORKER_ROUTES } from '../../src/shared/model-routes.ts'
+import { type Answer, breaksOff, fails, startAccountService } from '../harness/provider/account-service.ts'
+import { call, say, startScriptedHost, think } from '../harness/scripted-host.ts'
+
+/** The daemon, and the way from it to a provider that we play. */
+async function start() {
+  const service = await startAccountService()
+  onTestFinished(service.end)
+  const apiKey = service.session()
+  const credentials = { getCredential: async () => ({ apiKey, baseUrl: service.origin }) }
+  const usage = new UsageLedger()
+  const host = await startScriptedHost({
+    handlers: { 'model/request': request => proxy.handleModelRequest(request) },
+  })
+  onTestFinished(host.end)
+  const client = new AnthropicClient({ credentials, maxRetries: 0 })
+  const proxy = new ModelProxy({ client, usage, notifier: host.client })
+  return { service, host, proxy, usage, threadId: await host.startThread() }
+}
+
+test('a whole turn runs on the provider’s stream, and what it cost is known', async () => {
+  const { service, host, usage, threadId } = await start()
+  writeFileSync(join(host.workspace, 'note.txt'), 'before\n')
+  const patch = '*** Begin Patch\n*** Update File: note.txt\n@@\n-before\n+after\n*** End Patch'
+  service.model(
+    [think('I look first.'), call('read_file', { path: 'note.txt' })],
+    [call('apply_patch', { patch })],
+    [say('The note says after.')],
+  )
+  const turn = await host.run(threadId, 'Change the note.')
+  expect(turn).toMatchObject({ status: 'completed' })
+  expect(readFileSync(join(host.workspace, 'note.txt'), 'utf8')).toBe('after\n')
+  expect(await host.items(threadId)).toContainEqual(
+    expect.objectContaining({ type: 'agentMessage', phase: 'final', text: 'The note says after.' }),
+  )
+  expect(usage.turnSpend(turn.id)).toMatchObject({ requests: 3, usage: { inputTokens: 300 } })
+})
+
+test.each<[string, Answer, string]>([
+  ['a rate limit', fails(429, 'No.'), 'Claude is busy right now. Try again in a moment.'],
+  ['overload', fails(529, 'Overloaded'), 'Claude had a problem. Try again in a moment.'],
+  [
+    'a spent allowance',
+    fails(402, 'Spent.'),
+    'The usage included with your account has run out. Add your own Anthropic key in Settings to keep going.',
+  ],
+  [
+    'a cut connection',
+    breaksOff([say('One two three')], 3),
+    'Lost the connection. Check your connection, then try again.',
+  ],
+])('%s ends the turn, and the next one runs', async (_, answer, sentence) => {
+  const { service, host, threadId } = await start()
+  service.model(answer, [say('Here I am.')])
+  const { status, error, errorStatus, errorCode } = await host.run(threadId, 'Hello.')
+  expect(status).toBe('failed')
+  expect(providerErrorCopy(error ?? '', errorStatus, errorCode).message).toBe(sentence)
+  expect(await host.run(threadId, 'Hello?')).toMatchObject({ status: 'completed' })
+})
+
+test('the guardian’s request is one that its model takes', async () => {
+  const { service, proxy, usage, threadId } = await start()
+  service.model([say('{}')])
+  const content = [{ type: 'text', text: 'May it?' }]
+  const body = buildWorkerBody({
+    ...WORKER_ROUTES.guardian,
+    system: 'You judge.',
+    messages: [{ role: 'user', content }],
+  })
+  await proxy.handleModelRequest({ threadId, turnId: 'turn', body })
+  await expect.poll(() => usage.turnSpend('turn').requests).toBe(1)
+})

@@ -1,0 +1,153 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import {
+  call,
+  type Step,
+  say,
+  search,
+  searchResult,
+  startScriptedHost,
+  think,
+} from '../harness/scripted-host.ts'
+
+async function start() {
+  const host = await startScriptedHost()
+  onTestFinished(host.end)
+  writeFileSync(join(host.workspace, 'note.txt'), 'before\n')
+  return host
+}
+const read = () => call('read_file', { path: 'note.txt' })
+
+test('a turn works with its tools until the model has nothing more to ask for', async () => {
+  const host = await start()
+  const threadId = await host.startThread()
+  const patch = '*** Begin Patch\n*** Update File: note.txt\n@@\n-before\n+after\n*** End Patch'
+  host.model(
+    [think('First I look.'), say('I read the note.'), read()],
+    [call('apply_patch', { patch }), call('shell_command', { cmd: 'grep after note.txt' })],
+    [say('It says after.')],
+  )
+  const context = { additionalContext: { environment: 'Platform: test' } }
+  const started = await host.startTurn(threadId, 'Change the note.', context)
+  expect(host.heard.map(({ method }) => method)).toEqual([
+    'thread/started',
+    'thread/status/changed',
+    'turn/started',
+    'item/started',
+    'item/completed',
+  ])
+  expect(await host.ended(started)).toMatchObject({
+    id: started.id,
+    status: 'completed',
+    usage: { inputTokens: 300, outputTokens: 150 },
+  })
+  expect(readFileSync(join(host.workspace, 'note.txt'), 'utf8')).toBe('after\n')
+  expect((await host.items(threadId)).map(item => item.type)).toEqual([
+    'userMessage',
+    ...['reasoning', 'agentMessage', 'localToolCall'],
+    ...['reasoning', 'agentMessage', 'fileChange', 'commandExecution'],
+    ...['reasoning', 'agentMessage'],
+  ])
+  expect(host.history()).toEqual([
+    ['user', expect.stringContaining('Platform: test'), 'Change the note.'],
+    ['assistant', 'thinking', 'I read the note.', 'read_file'],
+    ['user', 'tool_result'],
+    ['assistant', 'apply_patch', 'shell_command'],
+    ['user', 'tool_result', 'tool_result'],
+  ])
+  expect(host.complaints()).toBe('')
+})
+
+test('direction from the person reaches the model, or is refused', async () => {
+  const host = await start()
+  const accepted: boolean[] = []
+  const steer = (text: string) => async () => void accepted.push(await host.steer(turn, text))
+  host.model(
+    // In the middle of what would be the model's last word, and twice because the first answer was lost.
+    [say('All '), steer('Shorter.'), steer('Shorter.'), say('done.')],
+    ...Array.from({ length: 6 }, (): Step => [read()]),
+    [say('Done, in short.'), steer('Too late.')],
+  )
+  const turn = await host.startTurn(await host.startThread(), 'Write.')
+  await expect(host.startTurn(turn.threadId, 'Read.')).rejects.toThrow('already running')
+  expect(await host.ended(turn)).toMatchObject({ status: 'completed' })
+  expect(accepted).toEqual([true, true, false])
+  expect(host.history()?.slice(0, 3)).toEqual([
+    ['user', 'Write.'],
+    ['assistant', 'All ', 'done.'],
+    ['user', expect.stringContaining('The person added this direction'), 'Shorter.'],
+  ])
+  const said = (await host.items(turn.threadId)).flatMap(item => (item.type === 'agentMessage' ? item : []))
+  expect([said[0]?.phase, said.at(-1)?.phase]).toEqual(['commentary', 'final'])
+  expect(await host.steer(turn, 'Hello?')).toBe(false)
+})
+
+test('a turn that never comes to an end is brought to one', async () => {
+  const host = await start()
+  const threadId = await host.startThread()
+  host.model(Array.from({ length: 17 }, read), ...Array.from({ length: 7 }, (): Step => [read()]))
+  expect(await host.run(threadId, 'Read on.')).toMatchObject({ status: 'completed' })
+  const results = host.history()?.filter(([role]) => role === 'user') ?? []
+  expect(results[1]?.slice(-2)).toEqual(['tool_result', 'failed: The turn reached its 16-tool safety limit.'])
+  expect(results.at(-1)?.at(-1)).toContain('This turn is out of tool steps.')
+  expect((await host.items(threadId)).at(-1)).toMatchObject({
+    phase: 'final',
+    text: expect.stringContaining('This turn reached its 8-step safety limit'),
+  })
+  host.model([say('Enough.')])
+  expect(await host.run(threadId, 'And now?')).toMatchObject({ status: 'completed' })
+})
+
+test('what the provider looks up is shown, counted and never cut in two', async () => {
+  const host = await start()
+  const threadId = await host.startThread({ webEnabled: true })
+  const steer = () => host.steer(turn, 'Be short.')
+  host.model(
+    // What the person adds here waits until the provider has gone on with its search.
+    [search('s1', 'orvo'), searchResult('s1', 'https://example.com/a'), steer, search('s2', 'more')],
+    [searchResult('s2', 'https://example.com/b'), say('Found both.')],
+    [say('In short: found.')],
+  )
+  const turn = await host.startTurn(threadId, 'Look it up.')
+  expect(await host.ended(turn)).toMatchObject({ status: 'completed' })
+  expect(host.history()?.slice(2)).toEqual([
+    ['assistant', 'web_search_tool_result', 'Found both.'],
+    ['user', expect.any(String), 'Be short.'],
+  ])
+  const lookups = host.heard.flatMap(({ method, params }) =>
+    'item' in params && params.item.type === 'webResearch'
+      ? [[method, params.item.input, params.item.results.map(({ url }) => url)]]
+      : [],
+  )
+  expect(lookups).toEqual([
+    ['item/started', '', []],
+    ['item/started', 'orvo', []],
+    ['item/completed', 'orvo', ['https://example.com/a']],
+    ['item/started', '', []],
+    ['item/started', 'more', []],
+    // The end of each answer tells once more of what it found.
+    ['item/completed', 'orvo', ['https://example.com/a']],
+    ['item/completed', 'more', ['https://example.com/b']],
+    ['item/completed', 'more', ['https://example.com/b']],
+  ])
+  expect(host.asked.at(-1)?.tools).toContainEqual(
+    expect.objectContaining({ name: 'web_search', max_uses: 3 }),
+  )
+})
+
+test('an answer that the provider only paused is not its last', async () => {
+  const host = await start()
+  const threadId = await host.startThread({ webEnabled: true })
+  host.model([search('s1', 'orvo')], [searchResult('s1', 'https://example.com/a'), say('Found.')])
+  expect(await host.run(threadId, 'Look it up.')).toMatchObject({ status: 'completed' })
+  expect((await host.items(threadId)).at(-1)).toMatchObject({ phase: 'final', text: 'Found.' })
+})
+
+test('what is no part of a message does not reach the model', async () => {
+  const host = await start()
+  host.model([say('Hello.')])
+  const input = [null as never, { v: 1, type: 'text', text: 'Hi.' } as const]
+  expect(await host.run(await host.startThread(), '', { input })).toMatchObject({ status: 'completed' })
+  expect(host.history()).toEqual([['user', 'Hi.']])
+})

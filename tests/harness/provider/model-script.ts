@@ -1,0 +1,100 @@
+import type { ProviderBlock } from '../../../src/agentd/contracts.ts'
+import { ModelStreamError } from '../../../src/agentd/model/stream-broker.ts'
+
+/**
+ * What the model says in one step: whole content blocks, and functions for what happens meanwhile. The rest of the
+ * step waits for them.
+ */
+export type Step = readonly (ProviderBlock | (() => unknown))[]
+
+export const say = (text: string): ProviderBlock => ({ type: 'text', text })
+export const think = (thinking: string): ProviderBlock => ({
+  type: 'thinking',
+  thinking,
+  signature: 'sealed',
+})
+
+let calls = 0
+export const call = (name: string, input: object = {}): ProviderBlock => ({
+  type: 'tool_use',
+  id: `toolu_${++calls}`,
+  name,
+  input,
+})
+
+/** A search of the provider's own. Without its result behind it the step is only paused, and the next one begins with it. */
+export const search = (id: string, query: string): ProviderBlock => ({
+  type: 'server_tool_use',
+  id,
+  name: 'web_search',
+  input: { query },
+})
+export const searchResult = (id: string, url: string): ProviderBlock => ({
+  type: 'web_search_tool_result',
+  tool_use_id: id,
+  content: [{ type: 'web_search_result', title: 'A source', url, encrypted_content: 'sealed' }],
+})
+
+/** Ends the stream as a failed request to the provider does. */
+export const fails = (message: string, status?: number) => () => {
+  throw new ModelStreamError(message, status)
+}
+
+/** The step as the provider streams it: text comes word by word, and all of it before the reason to stop. */
+export async function* streamStep(step: Step): AsyncGenerator<object> {
+  const usage = { input_tokens: 100, output_tokens: 1 }
+  yield {
+    type: 'message_start',
+    message: { id: 'msg', model: 'scripted', role: 'assistant', content: [], usage },
+  }
+  let index = 0
+  for (const part of step) {
+    if (typeof part === 'function') {
+      await part()
+      continue
+    }
+    const { start, deltas } = inPieces(part)
+    yield { type: 'content_block_start', index, content_block: start }
+    for (const delta of deltas) yield { type: 'content_block_delta', index, delta }
+    yield { type: 'content_block_stop', index }
+    index++
+  }
+  const delta = { stop_reason: stopReason(step) }
+  yield { type: 'message_delta', delta, usage: { output_tokens: 50 } }
+  yield { type: 'message_stop' }
+}
+
+function inPieces(block: ProviderBlock): { start: object; deltas: object[] } {
+  switch (block.type) {
+    case 'text': {
+      const words = String(block.text).match(/\S*\s*/g) ?? []
+      return {
+        start: { ...block, text: '' },
+        deltas: words.filter(Boolean).map(text => ({ type: 'text_delta', text })),
+      }
+    }
+    case 'thinking':
+      return {
+        start: { type: 'thinking', thinking: '', signature: '' },
+        deltas: [
+          { type: 'thinking_delta', thinking: block.thinking },
+          { type: 'signature_delta', signature: block.signature },
+        ],
+      }
+    case 'tool_use':
+    case 'server_tool_use':
+      return {
+        start: { ...block, input: {} },
+        deltas: [{ type: 'input_json_delta', partial_json: JSON.stringify(block.input) }],
+      }
+    default:
+      return { start: block, deltas: [] }
+  }
+}
+
+/** A step that ends in a search of its own is only paused: the provider goes on with it in the next one. */
+function stopReason(step: Step): string {
+  const blocks = step.filter(part => typeof part !== 'function')
+  if (blocks.at(-1)?.type === 'server_tool_use') return 'pause_turn'
+  return blocks.some(({ type }) => type === 'tool_use') ? 'tool_use' : 'end_turn'
+}

@@ -1,0 +1,201 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import { goTo, untilStill } from '../harness/page/interface.ts'
+import { flawsOf } from '../harness/page/screen-checks.ts'
+import {
+  button,
+  dropFiles,
+  gate,
+  messageField,
+  openNewTask,
+  transcript,
+  userMessages,
+  write,
+} from '../harness/page/task-screen.ts'
+import { fails } from '../harness/provider/account-service.ts'
+import { call, say, search, searchResult } from '../harness/provider/model-script.ts'
+import type { ReadyOrvo } from '../harness/ready-orvo.ts'
+import { shareOrvo } from '../harness/shared-orvo.ts'
+
+let orvo: ReadyOrvo
+let page: Page
+let taskId: string
+
+shareOrvo(shared => {
+  orvo = shared.orvo
+  page = shared.page
+})
+beforeEach(async () => {
+  taskId = (await openNewTask(orvo)).id
+})
+
+const fieldText = () => messageField(page).inputValue()
+const shows = (text: string) => transcript(page).getByText(text).waitFor()
+const lastAsked = () => JSON.stringify(orvo.service.asked.at(-1)?.messages)
+
+async function answered(text: string): Promise<void> {
+  await shows(text)
+  await page.getByPlaceholder('Send another message…').waitFor()
+}
+
+async function attach(name: string): Promise<void> {
+  writeFileSync(join(orvo.workspace, name), `Content of ${name}`)
+  await dropFiles(page, [join(orvo.workspace, name)])
+  await button(page, `Remove ${name}`).waitFor()
+}
+
+test('a command runs once the person allows it on its card', async () => {
+  orvo.service.model(
+    [call('shell_command', { cmd: 'echo baked > log.txt; cat log.txt' })],
+    [say('It is baked.')],
+  )
+  await write(page, 'Bake it')
+  await page.getByText('Run this command?').waitFor()
+  expect(await flawsOf(page)).toEqual([])
+  await button(page, 'Run').click()
+  await answered('It is baked.')
+  expect(readFileSync(join(orvo.workspace, 'log.txt'), 'utf8')).toBe('baked\n')
+})
+
+test('a message goes once however often Enter is pressed, and what is typed meanwhile stays as the draft', async () => {
+  orvo.service.model([say('Rye it is.')])
+  await attach('rye.txt')
+  process.kill(orvo.pid, 'SIGSTOP')
+  try {
+    await messageField(page).fill('Bake rye')
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Enter')
+    await page.keyboard.type(' and spelt')
+  } finally {
+    process.kill(orvo.pid, 'SIGCONT')
+  }
+  await answered('Rye it is.')
+  expect(await userMessages(page)).toEqual(['Bake ryerye.txt'])
+  expect(await button(page, 'Remove rye.txt').count()).toBe(0)
+
+  await openNewTask(orvo)
+  expect(await fieldText()).toBe('')
+  await goTo(page, `/conversation/${taskId}`)
+  await expect.poll(fieldText).toBe('and spelt')
+})
+
+test('"Try again" sends the request and its steering again, and leaves draft and attachments alone', async () => {
+  const { wait, open } = gate()
+  orvo.service.model([say('I look. '), wait, call('list_dir', { path: '.' })], fails(400, 'No.'), [
+    say('Both done.'),
+  ])
+  await write(page, 'Bake rye')
+  await shows('I look.')
+  await write(page, 'And spelt')
+  await expect.poll(fieldText).toBe('')
+  open()
+  await button(page, 'Try again').waitFor()
+  await messageField(page).fill('For later')
+  await attach('later.txt')
+  await button(page, 'Try again').click()
+
+  await answered('Both done.')
+  expect(lastAsked()).toMatch(/Bake rye.*And spelt/)
+  expect(lastAsked()).not.toContain('later')
+  expect(await userMessages(page)).toHaveLength(1)
+  expect([await fieldText(), await button(page, 'Remove later.txt').count()]).toEqual(['For later', 1])
+})
+
+test('a stopped turn is continued, and a suggestion is sent, without touching the draft', async () => {
+  const { wait, open } = gate()
+  orvo.service.model(
+    [say('I begin. '), wait],
+    [search('s', 'mills'), searchResult('s', 'https://example.com/'), say('Three mills.')],
+    [say('They hold.')],
+  )
+  await write(page, 'Find mills')
+  await shows('I begin.')
+  await button(page, 'Stop this task').click()
+  await messageField(page).fill('For later')
+  await button(page, 'Continue').click()
+  open()
+  await button(page, 'Check these sources again').click()
+  await answered('They hold.')
+  expect(await userMessages(page)).toEqual(['Find mills', 'Find mills', 'Check these sources again'])
+  expect(await fieldText()).toBe('For later')
+})
+
+test('an edit of the last message replaces its answer; cancelled, it gives the draft back', async () => {
+  orvo.service.model([say('Rye it is.')], [say('Spelt it is.')])
+  await write(page, 'Bake rye')
+  await answered('Rye it is.')
+  await messageField(page).fill('For later')
+  await attach('later.txt')
+
+  await button(page, 'Edit & retry').click()
+  expect([await fieldText(), await button(page, 'Remove later.txt').count()]).toEqual(['Bake rye', 0])
+  await button(page, 'Cancel').click()
+  expect([await fieldText(), await button(page, 'Remove later.txt').count()]).toEqual(['For later', 1])
+
+  await button(page, 'Edit & retry').click()
+  await write(page, 'Bake spelt')
+  await answered('Spelt it is.')
+  expect(await transcript(page).textContent()).not.toMatch(/rye/i)
+  expect(await fieldText()).toBe('')
+})
+
+test('a reload in the middle of an answer doubles none of it', async () => {
+  const { wait, open } = gate()
+  orvo.service.model([say('First half. '), wait, say('Second half.')])
+  await write(page, 'Tell me')
+  await shows('First half.')
+  await page.reload()
+  await shows('First half.')
+  open()
+  await answered('Second half.')
+  expect((await transcript(page).textContent())?.match(/Tell me|(First|Second) half/g)).toEqual([
+    'Tell me',
+    'First half',
+    'Second half',
+  ])
+})
+
+test('a long answer is read from its start; the transcript follows only while the reader is at its end', async () => {
+  const toLatest = button(page, 'Scroll to latest message')
+  const position = () =>
+    transcript(page).evaluate(({ scrollTop, scrollHeight, clientHeight }) => ({
+      top: scrollTop,
+      atEnd: scrollHeight - scrollTop - clientHeight < 2,
+    }))
+  async function longAnswer(
+    name: string,
+    send = (text: string): Promise<unknown> => orvo.send(taskId, text),
+  ) {
+    orvo.service.model([say(`${'A line.\n\n'.repeat(40)}${name} ends.`)])
+    await send(name)
+    await answered(`${name} ends.`)
+    await untilStill(page)
+  }
+  await longAnswer('One')
+  await expect.poll(position).toMatchObject({ atEnd: true })
+  // The scroll bar has not moved the column away from the composer.
+  const { x, width } = (await messageField(page).boundingBox()) ?? {}
+  expect(await transcript(page).getByText('One ends.').boundingBox()).toMatchObject({ x, width })
+
+  await longAnswer('Two', text => write(page, text))
+  await toLatest.waitFor()
+  const message = await page.getByRole('article', { name: 'User message' }).last().boundingBox()
+  const region = await transcript(page).boundingBox()
+  expect(Math.round((message?.y ?? 0) - (region?.y ?? 0))).toBe(12)
+
+  await toLatest.click()
+  await longAnswer('Three')
+  await expect.poll(position).toMatchObject({ atEnd: true })
+
+  await transcript(page).press('Home')
+  await expect.poll(position).toMatchObject({ top: 0 })
+  await longAnswer('Four')
+  expect(await position()).toMatchObject({ top: 0 })
+})
+
+test('a task that does not exist says so', async () => {
+  await goTo(page, `/conversation/${crypto.randomUUID()}`)
+  await page.getByRole('alert').getByText('This task could not be opened:').waitFor()
+})

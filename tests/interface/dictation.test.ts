@@ -1,0 +1,147 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { TRANSCRIPTION_ORIGIN } from '../../src/shared/brand.ts'
+import { browserWithFlag, standInWorld } from '../harness/outside-world.ts'
+import { goTo, untilReady } from '../harness/page/interface.ts'
+import { flawsOf } from '../harness/page/screen-checks.ts'
+import {
+  button,
+  gate,
+  messageField,
+  openNewTask,
+  transcript,
+  userMessages,
+} from '../harness/page/task-screen.ts'
+import { say } from '../harness/provider/model-script.ts'
+import { type ReadyOrvo, startReadyOrvo } from '../harness/ready-orvo.ts'
+import { tempFolder } from '../harness/temp-folder.ts'
+
+const home = tempFolder(afterAll)
+const WEBM_SIGNATURE = Buffer.from('1a45dfa3', 'hex')
+/** What the stand-in transcription service hears next in a recording. */
+const heard: (() => string | Promise<string>)[] = []
+const transcriber = createServer(async (request, response) => {
+  const isRecording = (await buffer(request)).includes(WEBM_SIGNATURE)
+  response.end(JSON.stringify({ text: isRecording ? await heard.shift()?.() : '' }))
+})
+let orvo: ReadyOrvo
+let page: Page
+
+beforeAll(async () => {
+  await once(transcriber.listen(0, '127.0.0.1'), 'listening')
+  const origin = `http://127.0.0.1:${(transcriber.address() as AddressInfo).port}`
+  const { env } = standInWorld({ [TRANSCRIPTION_ORIGIN]: origin }, home)
+  const ORVO_BROWSER = browserWithFlag(home, '--use-fake-device-for-media-stream')
+  orvo = await startReadyOrvo({ home, env: { ...env, ORVO_BROWSER } })
+  page = orvo.page
+  await untilReady(page)
+  await page.evaluate(`{
+    const real = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    globalThis.tracks = []
+    navigator.mediaDevices.getUserMedia = async wish => {
+      await globalThis.permission?.()
+      const stream = await real(wish)
+      tracks.push(...stream.getTracks())
+      return stream
+    }
+  }`)
+})
+afterAll(async () => {
+  await orvo.end()
+  transcriber.close()
+  transcriber.closeAllConnections()
+})
+beforeEach(async () => {
+  await orvo.mutate('audio.setApiKey', { apiKey: `sk-${'x'.repeat(24)}` })
+  await openNewTask(orvo)
+  await page.evaluate('tracks.length = 0; globalThis.permission = undefined')
+  await messageField(page).fill('Bake')
+})
+
+const fieldText = () => messageField(page).inputValue()
+const microphones = () => page.evaluate<string[]>('tracks.map(track => track.readyState)')
+
+async function speak(): Promise<void> {
+  await page.keyboard.press('Control+Space')
+  await page.getByText(/^0:(?!00)\d\d$/).waitFor()
+}
+
+test('what is said is added to the text for review, or sent with it at once', async () => {
+  heard.push(
+    () => 'rye',
+    () => 'and spelt',
+  )
+  await speak()
+  expect(await flawsOf(page)).toEqual([])
+  await page.keyboard.press('Control+Space')
+  await expect.poll(fieldText).toBe('Bake rye')
+
+  orvo.service.model([say('Both it is.')])
+  await speak()
+  await button(page, 'Transcribe and send').click()
+  await transcript(page).getByText('Both it is.').waitFor()
+  expect([await userMessages(page), await fieldText()]).toEqual([['Bake rye and spelt'], ''])
+  expect(await microphones()).toEqual(['ended', 'ended'])
+})
+
+test('a recording that reaches five minutes ends by itself, for review', async () => {
+  heard.push(() => 'rye')
+  await page.evaluate(`{
+    const real = setTimeout
+    globalThis.setTimeout = (run, ms) => (ms === 300000 && (globalThis.reachLimit = run), real(run, ms))
+  }`)
+  await speak()
+  await page.evaluate('reachLimit()')
+  await expect.poll(fieldText).toBe('Bake rye')
+})
+
+test('a cancelled transcription never reaches the field', async () => {
+  const late = gate()
+  heard.push(
+    () => late.wait().then(() => 'too late'),
+    () => 'rye',
+  )
+  await speak()
+  await button(page, 'Transcribe for review').click()
+  await expect.poll(() => heard.length).toBe(1)
+  await page.keyboard.press('Escape')
+  await speak()
+  late.open()
+  await button(page, 'Transcribe for review').click()
+  await expect.poll(fieldText).toBe('Bake rye')
+})
+
+test('the microphone is let go when access comes after a cancel, and when the screen is left', async () => {
+  await page.evaluate(
+    'void (globalThis.permission = () => new Promise(resolve => { globalThis.grant = resolve }))',
+  )
+  await button(page, 'Start voice input').click()
+  await page.getByText('Starting…').waitFor()
+  await button(page, 'Cancel voice input').click()
+  await page.evaluate('permission = undefined; grant()')
+  await expect.poll(microphones).toEqual(['ended'])
+
+  await speak()
+  expect(await microphones()).toEqual(['ended', 'live'])
+  await goTo(page, '/')
+  await expect.poll(microphones).toEqual(['ended', 'ended'])
+})
+
+test('without a key or a microphone the composer says so and keeps its text', async () => {
+  const alert = () => page.getByRole('alert').textContent()
+  await orvo.mutate('audio.clearApiKey')
+  await speak()
+  await button(page, 'Transcribe and send').click()
+  await expect.poll(alert).toBe('Voice input needs an OpenAI API key. Add one in Settings.')
+
+  await page.evaluate(
+    `void (globalThis.permission = () => Promise.reject(new DOMException('', 'NotFoundError')))`,
+  )
+  await button(page, 'Start voice input').click()
+  await expect.poll(alert).toBe('No microphone was found on this Mac.')
+  expect(await fieldText()).toBe('Bake')
+})

@@ -1,0 +1,180 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { ConversationSummary } from '../../src/shared/tasks.ts'
+import { routeOf } from '../harness/page/interface.ts'
+import { flawsOf } from '../harness/page/screen-checks.ts'
+import {
+  answerFileDialog,
+  button,
+  dropFiles,
+  gate,
+  messageField,
+  transcript,
+  userMessages,
+  write,
+} from '../harness/page/task-screen.ts'
+import { say } from '../harness/provider/model-script.ts'
+import type { ReadyOrvo } from '../harness/ready-orvo.ts'
+import { shareOrvo } from '../harness/shared-orvo.ts'
+
+const CHOOSE_FOLDER = 'Choose a folder Orvo can work in'
+let orvo: ReadyOrvo
+let page: Page
+
+shareOrvo(shared => {
+  orvo = shared.orvo
+  page = shared.page
+})
+beforeEach(async () => {
+  await button(page, 'New task').click()
+  await page.getByRole('heading', { name: 'Give Orvo an outcome' }).waitFor()
+})
+
+const fieldText = () => messageField(page).inputValue()
+
+async function choose(select: string, option: string): Promise<void> {
+  await page.getByRole('combobox', { name: select }).click()
+  await page.getByRole('option', { name: option }).click()
+}
+
+async function shownTask(): Promise<ConversationSummary> {
+  await transcript(page).waitFor()
+  return orvo.query('conversations.get', { conversationId: routeOf(page).split('/').at(-1) })
+}
+
+function file(name: string, content: string | Buffer = 'Rye'): string {
+  writeFileSync(join(orvo.workspace, name), content)
+  return join(orvo.workspace, name)
+}
+
+test('a slash lists the starters, which are chosen by keyboard and stay away once dismissed', async () => {
+  const starters = page.getByRole('listbox', { name: 'Starters' }).getByRole('option')
+  await page.keyboard.type('/')
+  expect(await starters.count()).toBe(6)
+  expect(await flawsOf(page, { fixedNames: ['Choose a folder'] })).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('m')
+  expect(await starters.count()).toBe(0)
+  await messageField(page).clear()
+  await page.keyboard.type('/')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('flour')
+  expect(await fieldText()).toBe('Make me a spreadsheet of flour')
+})
+
+test('a task starts with all that was chosen, and its first message is sent once', async () => {
+  await choose('Starting point', 'Build')
+  await page.keyboard.type('the menu. Be brief.')
+  await choose('Starting point', 'Inbox')
+  await choose('Model tier', 'Lite')
+  await button(page, CHOOSE_FOLDER).click()
+  await answerFileDialog(orvo, orvo.workspace)
+  await button(page, 'Options').click()
+  await page.getByRole('menuitemcheckbox', { name: 'Search the web' }).click()
+  await page.getByRole('menuitem', { name: 'Add files…' }).click()
+  await answerFileDialog(orvo, file('notes.txt', 'Rhubarb is in season.'))
+  await button(page, 'Remove notes.txt').waitFor()
+  orvo.service.model([say('Here is the menu.')])
+  await messageField(page).press('Enter')
+  await page.keyboard.press('Enter')
+
+  await transcript(page).getByText('Here is the menu.').waitFor()
+  expect(await shownTask()).toMatchObject({
+    title: 'Build: the menu',
+    assistantProfile: 'inbox',
+    modelTier: 'lite',
+    webEnabled: false,
+    workspacePath: orvo.workspace,
+    mission: null,
+  })
+  expect(JSON.stringify(orvo.service.asked)).toContain('Rhubarb is in season.')
+  await page.reload()
+  await transcript(page).getByText('Here is the menu.').waitFor()
+  expect(await userMessages(page)).toHaveLength(1)
+  await page.goBack()
+  await page.getByRole('heading', { name: 'Give Orvo an outcome' }).waitFor()
+  expect(await fieldText()).toBe('')
+})
+
+test('limits make the task a mission; a stored limit that is not offered reads as the suggested one', async () => {
+  await page.evaluate(`localStorage.setItem('orvo.mission.limits', '{"activeTimeLimitMs":1200000}')`)
+  await button(page, 'Limits').click()
+  await choose('Spend limit', '$20.00')
+  await messageField(page).fill('Plan the spring')
+  expect(await flawsOf(page, { fixedNames: ['Choose a folder'] })).toEqual([])
+  const { wait, open } = gate()
+  orvo.service.model([wait])
+  await button(page, 'Start Mission').click()
+  expect((await shownTask()).mission).toMatchObject({
+    spendCapMicroUsd: 20_000_000,
+    activeTimeLimitMs: 1_800_000,
+  })
+  await page.getByPlaceholder('Steer Orvo while it works…').waitFor()
+  expect(await page.getByRole('note', { name: 'Spent and worked so far' }).textContent()).toContain('$20.00')
+  await expect.poll(() => JSON.stringify(orvo.service.asked.at(-1))).toContain('Plan the spring')
+  await button(page, 'Stop this task').click()
+  await page.getByPlaceholder('Send another message…').waitFor()
+  open()
+})
+
+test('a start in a folder that is gone keeps the text and can be tried again', async () => {
+  const folder = join(orvo.workspace, 'gone')
+  mkdirSync(folder)
+  await button(page, CHOOSE_FOLDER).click()
+  await answerFileDialog(orvo, folder)
+  await button(page, CHOOSE_FOLDER).getByText('gone').waitFor()
+  rmSync(folder, { recursive: true })
+  await write(page, 'Count the loaves')
+  await page.getByRole('alert').getByText('That task could not be started.').waitFor()
+  expect(await fieldText()).toBe('Count the loaves')
+
+  mkdirSync(folder)
+  orvo.service.model([say('Twelve.')])
+  await button(page, 'Try again').click()
+  await transcript(page).getByText('Twelve.').waitFor()
+})
+
+test('files that are refused say why, and a first message that is refused goes back into the composer', async () => {
+  const names = Array.from({ length: 33 }, (_, index) => `${index}.txt`)
+  const alert = () => page.getByRole('alert').textContent()
+  await messageField(page).fill('Read these')
+  await dropFiles(page, [file('big.txt', Buffer.alloc(10 * 1024 * 1024 + 1, 'a'))])
+  await expect.poll(alert).toMatch(/Those files could not be attached.*big.txt is larger than 10 MiB/)
+  await dropFiles(
+    page,
+    names.map(name => file(name)),
+  )
+  await expect.poll(alert).toContain('Add no more than 32 files at once.')
+
+  // With its text the message has one part more than a message may have.
+  await dropFiles(
+    page,
+    names.slice(0, 20).map(name => file(name)),
+  )
+  await button(page, 'Remove 19.txt').waitFor()
+  await button(page, 'Send message').click()
+  await transcript(page).getByText('Not sent. Check your connection.').waitFor()
+  expect(await alert()).toContain('That message could not be sent.')
+  await expect.poll(fieldText).toBe('Read these')
+
+  await button(page, 'Remove 19.txt').click()
+  orvo.service.model([say('All nineteen are read.')])
+  await button(page, 'Send message').click()
+  await transcript(page).getByText('All nineteen are read.').waitFor()
+  await transcript(page).getByRole('button', { name: 'Dismiss' }).click()
+  await expect.poll(() => userMessages(page)).toHaveLength(1)
+})
+
+test('without model access nothing is started, and the way to the keys is shown', async () => {
+  await orvo.mutate('account.signOut')
+  await page.reload()
+  await page.getByRole('textbox', { name: 'Email address' }).waitFor()
+  await write(page, 'Bake')
+  await page.getByText('Add your Anthropic API key to start.').waitFor()
+  expect([routeOf(page), await fieldText()]).toEqual(['/', 'Bake'])
+  await button(page, 'Open Connections').click()
+  await expect.poll(() => routeOf(page)).toBe('/customize/connections')
+})

@@ -1,0 +1,232 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { NewConversation } from '../../src/shared/services.ts'
+import type { SavedTaskSummary } from '../../src/shared/tasks.ts'
+import { goTo, routeOf, untilStill } from '../harness/page/interface.ts'
+import { flawsOf } from '../harness/page/screen-checks.ts'
+import { call, type Step, say } from '../harness/provider/model-script.ts'
+import type { ReadyOrvo } from '../harness/ready-orvo.ts'
+import { shareOrvo } from '../harness/shared-orvo.ts'
+
+let orvo: ReadyOrvo
+let page: Page
+let errors: string[]
+
+shareOrvo(shared => {
+  orvo = shared.orvo
+  page = shared.page
+  errors = shared.errors
+})
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const answer = () => page.locator('[data-role=agent]').last()
+
+/** Opens a new task, whose model takes these steps. */
+async function start(steps: Step[], task: Partial<NewConversation> = {}): Promise<string> {
+  const { id } = await orvo.createTask({ cwd: orvo.workspace, ...task })
+  await goTo(page, `/conversation/${id}`)
+  orvo.service.model(...steps)
+  await orvo.send(id, 'Go ahead.')
+  return id
+}
+
+test("a model's answer is drawn as Markdown while it grows, with its newest words in view", async () => {
+  let finish = () => {}
+  const finished = new Promise<void>(resolve => {
+    finish = resolve
+  })
+  const paragraphs = Array.from({ length: 30 }, (_, index) => `Paragraph ${index}\n\n`).join('')
+  await start([[say(`${paragraphs}The **newest`), () => finished, say('** words.')]])
+
+  const newest = page.getByText('newest', { exact: true })
+  await expect
+    .poll(() =>
+      newest.evaluate(word => {
+        const { x, y } = word.getBoundingClientRect()
+        return word.ownerDocument.elementFromPoint(x + 2, y + 2) === word
+      }),
+    )
+    .toBe(true)
+  await page.getByRole('status').getByText('Writing…').waitFor()
+  finish()
+  await expect.poll(() => answer().textContent()).toMatch(/Paragraph 29The newest words\.$/)
+})
+
+test('nothing in an answer runs, is requested or moves the page', async () => {
+  const links = {
+    script: 'javascript:window.ran=1',
+    file: '/etc/passwd',
+    relative: 'notes.md',
+    route: '#/customize',
+    own: 'https://app/#/customize',
+    schemeless: '//app/index.html',
+    app: 'orvo://customize',
+    mail: 'mailto:ada@stranger.example',
+    stranger: 'https://stranger.example/',
+  }
+  const hostile = [
+    '<script>window.ran = 1</script><img onerror="window.ran = 1" src="https://stranger.example/a.png">',
+    '![tart](//stranger.example/b.png) <iframe src="https://stranger.example/"></iframe>',
+    '<meta http-equiv="refresh" content="0;url=https://app/#/customize">',
+    ...Object.entries(links).map(([name, href]) => `<a href="${href}">${name} link</a>`),
+  ]
+  const id = await start([[say(hostile.join('\n\n'))]])
+  const requested: string[] = []
+  page.on(
+    'requestfinished',
+    request => void (request.url().includes('/assets/') || requested.push(request.url())),
+  )
+  await button('Load remote image: tart').waitFor()
+  await page.evaluate('window.ran = 0')
+
+  for (const name of Object.keys(links)) await answer().getByText(`${name} link`).click({ noWaitAfter: true })
+  await untilStill(page)
+  expect([routeOf(page), await page.evaluate('window.ran'), requested]).toEqual([
+    `/conversation/${id}`,
+    0,
+    [],
+  ])
+
+  // The content policy admits no remote image even when it is asked for, and says so on the console.
+  await button('Load remote image: tart').click()
+  await answer().getByText('//stranger.example/b.png').waitFor()
+  expect(errors.splice(0).filter(error => !error.includes('Content Security Policy'))).toEqual([])
+})
+
+test('code, tables, footnotes and sources of an answer work, and a selection asks about itself', async () => {
+  const text = [
+    'Crumb matters.[^1]',
+    '```sql\nselect 1;\n```',
+    '| Bake | Price |\n|---|--:|\n| Tart | 5.50 |',
+    '- [x] Flour\n\n<widget-file path="menu.xlsx" action="created" added="2"/>',
+    'Filler.\n\n'.repeat(30),
+    '[^1]: The footnote.',
+  ].join('\n\n')
+  const citations = [{ url: 'https://www.mill.example/a', title: 'Mills', cited_text: 'Stone-ground.' }]
+  const id = await start([[{ ...say(text), citations }], [say('Shorter.')]])
+  await button('Source 1: Mills on mill.example. Show the passage.').click()
+  await page.getByRole('dialog').getByText('13 characters').waitFor()
+  await page.keyboard.press('Escape')
+  await answer().getByText('select', { exact: true }).waitFor()
+  expect(await flawsOf(page, { fixedNames: ['Source 1'] })).toEqual([])
+
+  const composer = page.getByRole('textbox', { name: 'Message Orvo' })
+  async function pasted(): Promise<string> {
+    await composer.clear()
+    await composer.press('ControlOrMeta+v')
+    return composer.inputValue()
+  }
+  await button('Copy sql block').click()
+  await expect.poll(pasted).toBe('select 1;\n')
+  await button('Copy table').click()
+  await expect.poll(pasted).toBe('Bake\tPrice\nTart\t5.50')
+  await button('Expand table').click()
+  await page.getByRole('dialog', { name: 'Expanded table' }).getByRole('cell', { name: 'Tart' }).waitFor()
+  await button('Close').click()
+
+  const isInView = (words: string) => async () => {
+    const box = await answer().getByText(words).boundingBox()
+    return box !== null && box.y > 0 && box.y < 800
+  }
+  await answer().getByRole('link', { name: '1', exact: true }).click()
+  await expect.poll(isInView('The footnote.')).toBe(true)
+  await answer().getByRole('link', { name: '↩' }).click()
+  await expect.poll(isInView('Crumb matters.')).toBe(true)
+  expect(routeOf(page)).toBe(`/conversation/${id}`)
+
+  // A scroll that is still gliding would dismiss the toolbar.
+  const field = page.getByRole('textbox', { name: 'Say what to change about the selected text' })
+  await expect
+    .poll(async () => {
+      await answer()
+        .getByText('Crumb matters.')
+        .dblclick({ position: { x: 8, y: 12 } })
+      await untilStill(page)
+      return field.isVisible()
+    })
+    .toBe(true)
+  await field.click()
+  await page.keyboard.type('Define it\n')
+  await answer().getByText('Shorter.').waitFor()
+  expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Define it\\n\\n> Crumb')
+})
+
+test('a question that is put off comes back held, and the card that follows another cannot be allowed at once', async () => {
+  const card = page.getByLabel('Action approval')
+  const touch = (name: string): Step => [
+    say(`Making ${name}.`),
+    call('shell_command', { cmd: `touch ${name}`, sandbox_permissions: ['write-workspace', 'network'] }),
+  ]
+  const id = await start([touch('first')])
+  for (const next of [touch('second'), undefined]) {
+    await button('More approval options').click()
+    await page.getByRole('menuitem', { name: 'Decide later' }).click()
+    await orvo.settled(id)
+    if (!next) break
+    orvo.service.model(next)
+    await orvo.send(id, 'And another.')
+    await card.getByText('touch second').waitFor()
+  }
+  await card.getByText('Waiting for you').waitFor()
+  await card.getByText('1 of 2').waitFor()
+  await page.getByText('Paused — waiting on your answer.').last().waitFor()
+  expect(await flawsOf(page)).toEqual([])
+
+  // Looks at the second card in the moment in which it appears.
+  const wasDisabled = page.evaluate(`new Promise(resolve => new MutationObserver(() => {
+    const card = document.querySelector('[aria-label="Action approval"]')
+    if (!card?.textContent.includes('touch second')) return
+    resolve([...card.querySelectorAll('button')].find(button => button.textContent === 'Run').disabled)
+  }).observe(document.body, { childList: true, subtree: true }))`)
+  orvo.service.model([say('Left out.')], touch('second'), [say('Made.')])
+  await button("Don't run").click()
+  expect(await wasDisabled).toBe(true)
+  await page.getByText('You declined this, so Orvo carried on without it.').waitFor()
+  await button('Run').click()
+  await answer().getByText('Made.').waitFor()
+  expect(['first', 'second'].map(name => existsSync(join(orvo.workspace, name)))).toEqual([false, true])
+})
+
+test('an irreversible action is allowed only with its phrase, typed exactly', async () => {
+  const id = await start([
+    [say('Wiping.'), call('shell_command', { cmd: 'git push --force', sandbox_permissions: ['network'] })],
+  ])
+  const field = page.getByRole('textbox', { name: /to confirm this irreversible action/ })
+  const phrase = await page.getByText(/^confirm-[0-9a-f]{6}$/).innerText()
+  await field.fill(phrase)
+  await expect.poll(() => button('Run').isEnabled()).toBe(true)
+  await field.fill(`${phrase} `)
+  expect(await button('Run').isEnabled()).toBe(false)
+  expect(await flawsOf(page)).toEqual([])
+
+  await button("Don't run").click()
+  await orvo.settled(id)
+  await page.getByText('You declined this, so Orvo stopped here.').waitFor()
+})
+
+test('a mission tells why it went on, and its receipt saves it to run again', async () => {
+  const report = (status: string, remaining: string[]): Step => [
+    call('report_checkpoint', { status, accomplished: ['Listed the mills'], remaining, evidence: [] }),
+  ]
+  const mission = { spendCapMicroUsd: 5_000_000, activeTimeLimitMs: null }
+  await start(
+    [report('continue', ['Compare prices']), [say('Half.')], report('complete', []), [say('All.')]],
+    { title: 'Mills', mission },
+  )
+  await page
+    .getByRole('region', { name: 'Task receipt' })
+    .getByText(/ active · \$/)
+    .waitFor()
+  await button('Orvo continued — Compare prices').click()
+  await page.getByText('Listed the mills').waitFor()
+  expect(await flawsOf(page)).toEqual([])
+
+  await button('Save to run again').press('Enter')
+  for (const key of ['Tab', 'Tab', 'Tab', 'Enter']) await page.keyboard.press(key)
+  await page.getByText('Saved — runs every week. Find it in Library.').waitFor()
+  expect(await orvo.query<SavedTaskSummary[]>('savedTasks.list')).toMatchObject([
+    { title: 'Mills', schedule: 'weekly', scheduleWeekday: 1, scheduleHour: 9, scheduleMinute: 0 },
+  ])
+})

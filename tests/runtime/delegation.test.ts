@@ -1,0 +1,160 @@
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
+import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
+import { call, say } from '../harness/provider/model-script.ts'
+import { pause, startRuntime } from '../harness/runtime.ts'
+
+async function startWithLeader() {
+  const orvo = await startRuntime()
+  const leader = await orvo.createTask({ title: 'Leader' })
+  const { conversations, threads } = orvo.services
+  const tasks = async () =>
+    (await conversations.list({ projectId: null, includeArchived: true, limit: 50, cursor: null })).items
+
+  /** Has the leader call one tool, and answers the result. `turns` is the number of turns the call starts elsewhere. */
+  async function use(tool: string, input: object = {}, turns = 0) {
+    orvo.service.model([call(tool, input)], ...Array(1 + turns).fill([say('Done.')]))
+    await leader.send('Go')
+    await leader.idle()
+    if (turns > 0)
+      await expect.poll(async () => (await tasks()).every(task => task.status === 'idle')).toBe(true)
+    const { items } = await threads.items({ threadId: leader.threadId, cursor: null, limit: 200 })
+    const { output = '' } = items.findLast(item => item.type === 'dynamicToolCall') ?? {}
+    return output.startsWith('{') ? JSON.parse(output) : output
+  }
+  const create = (input: object, turns = 0) =>
+    use('create_task', { title: 'Child', instruction: 'Help', ...input }, turns)
+  return { orvo, leader, tasks, use, create }
+}
+
+test('a task creates a child that cannot delegate or reach the web, and reads what it said', async () => {
+  const { orvo, leader, tasks, use, create } = await startWithLeader()
+  await orvo.createTask({ id: MANAGER_CONVERSATION_ID })
+  const { task_id, ...created } = await create({}, 1)
+  expect(created).toMatchObject({ worktree: { isolated: false }, receipt: { kind: 'started' } })
+  expect(await tasks()).toContainEqual(
+    expect.objectContaining({
+      id: task_id,
+      parentConversationId: leader.id,
+      webEnabled: false,
+      workspacePath: null,
+    }),
+  )
+  const ofChild = orvo.service.asked.find(({ messages }) => JSON.stringify(messages[0]).includes('Help'))
+  expect(ofChild?.tools?.map(({ name }) => name)).not.toContain('create_task')
+
+  expect((await use('read_task', { task_id })).task.recent_messages).toEqual([
+    { role: 'person', text: 'Help' },
+    { role: 'assistant', text: 'Done.' },
+  ])
+  expect((await use('list_tasks')).tasks).toMatchObject([{ title: 'Leader' }, { title: 'Child' }])
+  expect(await use('read_task', { task_id: leader.id })).toBe('A task cannot act on itself.')
+  expect(await use('stop_task', { task_id: MANAGER_CONVERSATION_ID })).toBe(
+    'The task manager cannot be acted on.',
+  )
+})
+
+test("a message to a running task waits, and a stop ends that task's turn and queue", async () => {
+  const { orvo, use } = await startWithLeader()
+  const other = await orvo.createTask()
+  const working = pause()
+  orvo.service.model([working.here])
+  await other.send('Work')
+  await working.reached
+  const task_id = other.id
+  expect(await use('message_task', { task_id, message: 'Also this' })).toMatchObject({ action: 'queued' })
+  expect(await use('wait_task', { task_id, timeout_ms: 300 })).toMatchObject({ action: 'timed_out' })
+  expect(await use('commit_task_changes', { task_id, message: 'Work' })).toBe(
+    'That task is running with 1 queued message(s). Wait for it to become idle before changing Git state.',
+  )
+  await use('stop_task', { task_id })
+  expect(await use('wait_task', { task_id })).toMatchObject({ action: 'idle', queued_messages: 0 })
+  expect(other.stored()).toEqual(['Work'])
+})
+
+test('a child works only in folders that the person has opened to a task', async () => {
+  const { orvo, tasks, create } = await startWithLeader()
+  const { workspace } = orvo
+  const repository = makeRepository(`${workspace}-beside`, { 'secret.txt': '' })
+  const opened = join(repository, 'opened')
+  mkdirSync(opened)
+  symlinkSync(repository, join(workspace, 'link'))
+  await orvo.createTask({ cwd: opened })
+  await orvo.createTask({ cwd: null })
+
+  const closed = ['/', repository, `${workspace}/link`, `${workspace}/..`, '/not/there', orvo.paths.workspace]
+  for (const workspace_path of closed)
+    expect(await create({ workspace_path })).toMatch(/Ask them to start a task in that folder\.$/)
+  expect(await create({ workspace_path: opened, isolate_worktree: true })).toContain(
+    `not opened ${repository} `,
+  )
+  expect(await tasks()).toHaveLength(3)
+  expect(await create({ workspace_path: opened }, 1)).toMatchObject({ action: 'created' })
+})
+
+test('isolated tasks: three at most, a conflict keeps the work, and no worktree outlives its task', async () => {
+  const { orvo, tasks, use, create } = await startWithLeader()
+  const workspace_path = makeRepository(orvo.workspace, { 'a.txt': 'before\n' })
+  const isolate = (more = {}, turns = 0) => create({ workspace_path, isolate_worktree: true, ...more }, turns)
+  const [first, second] = [await isolate({ base_ref: 'main' }, 1), await isolate({}, 1)]
+  expect(await isolate({ base_ref: 'main' })).toMatch(/^base_ref can only be set for the first/)
+
+  vi.spyOn(orvo.services.conversations, 'create').mockRejectedValueOnce(new Error('The disk is full.'))
+  expect(await isolate()).toBe('The disk is full.')
+  const third = await isolate({}, 1)
+  expect(await isolate()).toMatch(/^A manager can have at most three/)
+  expect(readdirSync(join(third.worktree.path, '..'))).toHaveLength(3)
+
+  const integrate = async ({ task_id, worktree }: typeof first) => {
+    writeFileSync(join(worktree.path, 'a.txt'), `${task_id}\n`)
+    expect(await use('integrate_task', { task_id })).toMatchObject({ action: 'refused' })
+    await use('commit_task_changes', { task_id, message: 'Change it' })
+    return use('integrate_task', { task_id })
+  }
+  const { integration, ...landed } = await integrate(first)
+  expect(landed).toMatchObject({ action: 'integrated', task_archived: true })
+  expect(await integrate(second)).toMatchObject({ action: 'conflict', task_archived: false })
+  expect(await use('review_task_changes', { task_id: second.task_id })).toMatchObject({ commits: [{}] })
+  expect(await use('message_task', { task_id: first.task_id, message: 'More' })).toMatch(
+    /^This isolated task was/,
+  )
+  expect(await create({ workspace_path: integration.path }, 1)).toMatchObject({ action: 'created' })
+
+  const working = pause()
+  orvo.service.model([working.here])
+  const conversationId = third.task_id
+  const { conversations, threads } = orvo.services
+  await threads.send({
+    conversationId,
+    clientMessageId: 'more',
+    parts: [{ v: 1, type: 'text', text: 'More' }],
+  })
+  await expect(conversations.remove({ conversationId })).rejects.toMatchObject({
+    code: 'CONFLICT',
+    message: 'That task is running. Stop it first, then delete it.',
+  })
+  await threads.interrupt({ conversationId })
+  writeFileSync(join(third.worktree.path, 'unsaved.txt'), '')
+  expect(await conversations.remove({ conversationId })).toEqual({ filesRemoved: 2 })
+  expect(existsSync(third.worktree.path)).toBe(false)
+  expect(await tasks()).toHaveLength(4)
+})
+
+test('tasks that ask for isolated children in the same moment get three between them', async () => {
+  const { orvo, tasks } = await startWithLeader()
+  const workspace_path = makeRepository(orvo.workspace, { 'a.txt': '' })
+  const leaders = await Promise.all(Array.from({ length: 4 }, () => orvo.createTask()))
+  const asking = leaders.map(pause)
+  const input = { title: 'Child', instruction: 'Help', workspace_path, isolate_worktree: true }
+  orvo.service.model(
+    ...asking.map(({ here }) => [here, call('create_task', input)]),
+    ...Array(8).fill([say('Done.')]),
+  )
+  await Promise.all(leaders.map(leader => leader.send('Go')))
+  await Promise.all(asking.map(({ reached }) => reached))
+  for (const { release } of asking) release()
+  await Promise.all(leaders.map(leader => leader.idle()))
+  expect((await tasks()).filter(({ title }) => title === 'Child')).toHaveLength(3)
+})

@@ -1,0 +1,118 @@
+import { rmSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import type { MissionCheckpoint } from '../../src/shared/missions.ts'
+import { call, say } from '../harness/provider/model-script.ts'
+import { pause, startRuntime } from '../harness/runtime.ts'
+
+const mission = { spendCapMicroUsd: 100_000_000, activeTimeLimitMs: 600_000 }
+
+/** The two steps of a segment that reports. */
+const segment = (status: MissionCheckpoint['status'], remaining: string[] = []) => [
+  [call('report_checkpoint', { status, accomplished: [], remaining, evidence: [] })],
+  [say('Reported.')],
+]
+
+test('a Mission that a quit cut short goes on at the next launch, and is charged for all of it', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const working = pause()
+  orvo.service.model(...segment('continue', ['the rest']), [working.here], ...segment('complete'))
+  await task.send('Do it all')
+  await working.reached
+  await orvo.relaunch()
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed', segments: 2 } })
+  expect(task.stored().filter(text => text === 'Continue the Mission. Remaining: the rest')).toHaveLength(2)
+  const [charged] = orvo.db.all('SELECT total_cost_micro_usd AS cost FROM threads')
+  expect((await task.summary()).mission?.spendMicroUsd).toBe(charged?.cost)
+})
+
+test('a Mission whose budget is too small for a step ends before the provider is asked', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission: { ...mission, spendCapMicroUsd: 1000 } })
+  await task.send('Do it all')
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'partial_spend' } })
+  expect(orvo.service.asked).toEqual([])
+})
+
+test('a stop between two segments lets no further one begin', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const { conversations, threads } = orvo.services
+  orvo.service.model(...segment('continue'))
+  await new Promise(resolve => {
+    conversations.onExecutionEvent(task.id, ({ kind }) => {
+      if (kind === 'turnCompleted') resolve(threads.interrupt({ conversationId: task.id }))
+    })
+    void task.send('Do it all')
+  })
+  await task.idle()
+  expect((await task.summary()).mission).toMatchObject({ state: 'stopped', segments: 1 })
+  expect(task.stored()).toEqual(['Do it all', 'Reported.'])
+})
+
+test('a Mission waits for a held action, also across a relaunch, and goes on with the answer', async () => {
+  const orvo = await startRuntime()
+  await orvo.runtime.settings.update({
+    agent: { ...orvo.runtime.settings.get().agent, approvalPolicy: 'always' },
+  })
+  const task = await orvo.createTask({ mission })
+  orvo.service.model([call('shell_command', { cmd: 'touch made.txt' })], ...segment('complete'))
+  await task.send('Do it all')
+  await expect.poll(() => orvo.services.approvals.pending()).toHaveLength(1)
+  await orvo.relaunch()
+  expect(await task.summary()).toMatchObject({ queuedMessages: 0, mission: { state: 'needs_you' } })
+  for (const card of await orvo.services.approvals.pending())
+    await orvo.services.approvals.respond({ ...card, decision: 'deny' })
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
+})
+
+test('each run of a saved task is a new task, and its history tells how it ended', async () => {
+  const orvo = await startRuntime()
+  const source = await orvo.createTask({ title: 'Report' })
+  const working = pause()
+  orvo.service.model([say('First.')], [say('Second.')], [working.here])
+  await source.send('Sum up the week')
+  await source.idle()
+  const { id } = await orvo.services.savedTasks.save({ conversationId: source.id })
+  const runNow = () => orvo.services.savedTasks.runNow(id)
+  const outcomes = async () => (await orvo.services.savedTasks.runs(id)).map(run => run.outcome).reverse()
+
+  const run = await orvo.services.conversations.get((await runNow()).conversationId)
+  await expect.poll(outcomes).toEqual(['completed'])
+  expect(run).toMatchObject({ title: 'Report', workspacePath: orvo.workspace })
+  expect(await orvo.services.threads.get({ threadId: run.threadId ?? '' })).toMatchObject({ attended: false })
+
+  await runNow()
+  await working.reached
+  await orvo.relaunch(() => rmSync(orvo.workspace, { recursive: true }))
+  await expect(runNow()).rejects.toThrow(`The folder ${orvo.workspace} does not exist.`)
+  expect(await outcomes()).toEqual(['completed', 'interrupted', 'failed'])
+})
+
+test('a run whose task is deleted while it works does not stay open', async () => {
+  const orvo = await startRuntime()
+  const { savedTasks, conversations } = orvo.services
+  const source = await orvo.createTask()
+  const working = pause()
+  orvo.service.model([working.here])
+  const { id } = await savedTasks.save({ conversationId: source.id, instruction: 'Sum up' })
+  const run = await savedTasks.runNow(id)
+  await working.reached
+  await conversations.remove(run)
+  expect(await savedTasks.runs(id)).toMatchObject([{ conversationId: null, outcome: 'interrupted' }])
+})
+
+test("a Mission's clock stops when the only child that runs is deleted", async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const child = await orvo.createTask({ parentConversationId: task.id })
+  const working = pause()
+  orvo.service.model([working.here])
+  await child.send('Help')
+  await working.reached
+  await orvo.services.conversations.remove({ conversationId: child.id })
+  const workTime = async () => (await task.summary()).mission?.activeMs
+  const before = await workTime()
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  expect(await workTime()).toBe(before)
+})

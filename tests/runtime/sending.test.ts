@@ -1,0 +1,252 @@
+import { randomUUID } from 'node:crypto'
+import { rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { enqueueQueuedTurn } from '../../src/main/db/index.ts'
+import { fails } from '../harness/provider/account-service.ts'
+import { call, say } from '../harness/provider/model-script.ts'
+import { pause, startRuntime } from '../harness/runtime.ts'
+
+const lastAsked = ({ asked }: { asked: { messages: unknown[] }[] }) =>
+  JSON.stringify(asked.at(-1)?.messages.at(-1))
+
+test('the person steers a running turn, and whatever else comes meanwhile waits in order', async () => {
+  const { createTask, service, runtime } = await startRuntime()
+  const task = await createTask()
+  const held = pause()
+  service.model([held.here, call('list_dir', { path: '.' })], [say('One.')], [say('Two.')], [say('Three.')])
+  const started = await task.send('Work.')
+  await held.reached
+  expect(await task.send('Hurry.')).toEqual({ ...started, kind: 'steered' })
+
+  const twice = { source: 'manager', clientMessageId: randomUUID() } as const
+  const queued = await task.send('Report.', twice)
+  expect(queued).toMatchObject({ kind: 'queued', position: 1 })
+  expect(await task.send('Rest.')).toMatchObject({ kind: 'queued', position: 2 })
+  expect(await task.send('Report.', twice)).toEqual(queued)
+  await expect(task.send('Anew.', { replaceFromTurnId: 'any' })).rejects.toMatchObject({ code: 'CONFLICT' })
+  expect(runtime.isBusy().reason).toBe('a task is running')
+
+  held.release()
+  await task.idle()
+  expect(task.stored()).toEqual(['Work.', 'Hurry.', 'One.', 'Report.', 'Two.', 'Rest.', 'Three.'])
+  expect(runtime.isBusy().busy).toBe(false)
+})
+
+test('20 tasks that each send 5 messages at once lose, double and reorder none', async () => {
+  const { createTask, service } = await startRuntime()
+  const texts = ['1', '2', '3', '4', '5']
+  const tasks = await Promise.all(Array.from({ length: 20 }, () => createTask()))
+  service.model(...Array.from({ length: 100 }, () => [say('Yes.')]))
+  await Promise.all(tasks.flatMap(task => texts.map(text => task.send(text))))
+  for (const task of tasks) {
+    await task.idle()
+    expect(task.stored().filter(text => text !== 'Yes.')).toEqual(texts)
+  }
+})
+
+test('a stop ends the turn, its cards and all that was sent before it', async () => {
+  const { createTask, service, services } = await startRuntime()
+  const task = await createTask()
+  const stop = () => services.threads.interrupt({ conversationId: task.id })
+  service.model([call('shell_command', { cmd: 'echo a > a.txt' })], fails(500, 'No guardian.'))
+  await task.send('Work.')
+  await expect.poll(services.approvals.pending).toHaveLength(1)
+  await Promise.all([task.send('Later.', { source: 'manager' }), stop()])
+  await task.idle()
+  expect(await services.approvals.pending()).toEqual([])
+
+  service.model([pause().here])
+  await Promise.all([task.send('Again.'), stop()])
+  await task.idle()
+  expect(task.stored()).toEqual(['Work.', 'Again.'])
+})
+
+test('a held card that is answered brings the task back to its action', async () => {
+  const { createTask, service, services, runtime, workspace } = await startRuntime()
+  await runtime.settings.update({ agent: { attendedByDefault: false, approvalPolicy: 'always' } })
+  const task = await createTask()
+  const act = () => call('shell_command', { cmd: 'echo a > a.txt' })
+  service.model([act()], [act()], [say('Done.')])
+  await task.send('Work.')
+  await task.idle()
+  const [card] = await services.approvals.pending()
+  if (!card?.held) throw new Error('Nobody watches this task, so its card has to be held.')
+  const respond = () => services.approvals.respond({ ...card, decision: 'allow_once' })
+  await expect.poll(respond).toMatchObject({ accepted: true })
+  await task.idle()
+  expect(task.stored()).toEqual(['Work.', expect.stringContaining('was approved'), 'Done.'])
+  expect(() => rmSync(join(workspace, 'a.txt'))).not.toThrow()
+})
+
+test('a failed turn is told in our words, holds the queue back, and can be retried in place', async () => {
+  const { createTask, service, services } = await startRuntime()
+  const task = await createTask()
+  const message = 'Claude is busy right now. Try again in a moment.'
+  service.model(fails(429, 'secret wire text'))
+  await task.send('Work.')
+  await expect.poll(task.summary).toMatchObject({ status: 'error', lastError: message })
+  const [turn] = (await services.conversations.snapshot(task.id)).turns
+  expect(turn).toMatchObject({ error: message, errorAction: 'retry' })
+  expect(JSON.stringify([task.heard, turn])).not.toMatch(/secret wire text|errorStatus/)
+
+  service.model([say('Done.')])
+  await task.send('Work well.', { replaceFromTurnId: turn?.id })
+  await task.idle()
+  expect(task.stored()).toEqual(['Work well.', 'Done.'])
+  await expect(task.send('Anew.', { replaceFromTurnId: turn?.id })).rejects.toMatchObject({
+    code: 'CONFLICT',
+  })
+})
+
+test('remembered facts travel when the model lacks them, and only then', async () => {
+  const { createTask, service, services } = await startRuntime()
+  const task = await createTask()
+  await services.memories.commit({ summary: 'Ada likes tea.' })
+  const carriesFacts = async (more = {}) => {
+    service.model([say('Yes.')])
+    const receipt = await task.send('Hello.', more)
+    await task.idle()
+    return { ...receipt, carries: lastAsked(service).includes('Ada likes tea.') }
+  }
+  await expect(task.send('Refused.', { replaceFromTurnId: 'unknown' })).rejects.toThrow()
+  expect(await carriesFacts()).toMatchObject({ carries: true })
+  const second = await carriesFacts()
+  expect(second.carries).toBe(false)
+  expect(await carriesFacts({ replaceFromTurnId: 'turnId' in second && second.turnId })).toMatchObject({
+    carries: true,
+  })
+})
+
+test('a killed daemon fails its turn with a sentence, and the queue goes on with the next one', async () => {
+  const { createTask, service, killDaemon } = await startRuntime()
+  const task = await createTask()
+  const held = pause()
+  service.model([held.here], [say('Two.')], [say('Three.')])
+  await task.send('Work.')
+  await held.reached
+  await task.send('Next.', { source: 'manager' })
+  await killDaemon()
+  expect(await task.summary()).toMatchObject({
+    status: 'error',
+    lastError: 'The execution runtime restarted. This thread is safe to continue.',
+  })
+  await task.send('Last.', { source: 'manager' })
+  await task.idle()
+  expect(task.stored()).toEqual(['Work.', 'Next.', 'Two.', 'Last.', 'Three.'])
+})
+
+test('a queued message that the daemon had already taken is stored, and not run again', async () => {
+  const { createTask, service, relaunch, db } = await startRuntime()
+  const task = await createTask()
+  const clientMessageId = randomUUID()
+  service.model([say('Done.')])
+  await task.send('Work.', { clientMessageId })
+  await task.idle()
+  await relaunch(() => {
+    db.exec('DELETE FROM messages')
+    enqueueQueuedTurn(db, { conversationId: task.id, threadId: task.threadId, clientMessageId, parts: [] })
+  })
+  await task.idle()
+  expect(task.stored()).toEqual(['Work.', 'Done.'])
+  expect(service.asked).toHaveLength(1)
+})
+
+test('a task whose log is destroyed stays readable, and goes on from its stored messages', async () => {
+  const orvo = await startRuntime()
+  const { service, relaunch, paths } = orvo
+  const task = await orvo.createTask()
+  const shown = async () =>
+    (await orvo.services.conversations.snapshot(task.id)).items.filter(({ type }) => type.endsWith('Message'))
+      .length
+  service.model([say('Noted.')], [say('Seven.')])
+  await task.send('The number is 7.')
+  await task.idle()
+  await relaunch(() => writeFileSync(join(paths.rollouts, `${task.threadId}.jsonl`), '\0garbage{'))
+  expect(await shown()).toBe(2)
+
+  await task.send('Which number?')
+  await task.idle()
+  expect(JSON.stringify(service.asked.at(-1))).toMatch(
+    /read_file.*The number is 7|The number is 7.*read_file/,
+  )
+  await relaunch()
+  expect(await shown()).toBe(4)
+  expect(task.stored()).toEqual(['The number is 7.', 'Noted.', 'Which number?', 'Seven.'])
+})
+
+test('stored messages go with a turn that was discarded, and stay when the log has merely lost theirs', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask()
+  const log = join(orvo.paths.rollouts, `${task.threadId}.jsonl`)
+  const turn = async (text: string, replaceFromTurnId?: string) => {
+    orvo.service.model([say('Noted.')])
+    const receipt = await task.send(text, { replaceFromTurnId })
+    await task.idle()
+    return 'turnId' in receipt ? receipt.turnId : ''
+  }
+  const first = await turn('Discarded.')
+  orvo.db.exec("CREATE TRIGGER stuck BEFORE DELETE ON messages BEGIN SELECT RAISE(FAIL, 'no'); END")
+  await turn('Kept.', first)
+  orvo.db.exec('DROP TRIGGER stuck')
+  const { size } = statSync(log)
+  await turn('Lost with the power.')
+  await orvo.relaunch(() => truncateSync(log, size))
+
+  await orvo.services.conversations.snapshot(task.id)
+  expect(task.stored()).toEqual(['Kept.', 'Noted.', 'Lost with the power.', 'Noted.'])
+})
+
+test('a task whose workspace was deleted still answers', async () => {
+  const { createTask, service, workspace } = await startRuntime()
+  const task = await createTask()
+  rmSync(workspace, { recursive: true })
+  service.model([say('It is gone.')])
+  await task.send('Look.')
+  await task.idle()
+  expect(lastAsked(service)).toContain('no longer exists')
+  expect(task.stored()).toEqual(['Look.', 'It is gone.'])
+})
+
+test('on a full disk a message is refused, a stop still works, and the next message runs', async () => {
+  const { createTask, service, services, db } = await startRuntime()
+  const task = await createTask()
+  const held = pause()
+  service.model([held.here], [say('Done.')])
+  await task.send('Work.')
+  await held.reached
+  db.all('PRAGMA max_page_count = 1')
+  await expect(task.send('x'.repeat(200_000))).rejects.toThrow('disk is full')
+  await services.threads.interrupt({ conversationId: task.id })
+  await task.idle()
+
+  // The daemon's log still takes it, so the page has to hear of it.
+  await task.send('y'.repeat(200_000))
+  await task.idle()
+  expect(
+    task.heard.filter(event => event.kind === 'itemStarted' && event.item.type === 'userMessage'),
+  ).toHaveLength(2)
+})
+
+test('a file that has gone from the store fails the turn that brings it, by name, and no later one', async () => {
+  const { createTask, service, services, workspace, paths } = await startRuntime()
+  const task = await createTask()
+  const file = join(workspace, 'notes.txt')
+  writeFileSync(file, 'Tea.')
+  const files = await services.artifacts.importDroppedFiles({ conversationId: task.id, paths: [file] })
+  const parts = files.map(artifact => ({ v: 1, type: 'artifact', artifact }) as const)
+  const held = pause()
+  service.model([held.here, say('Ready.')], [say('It is gone.')])
+  await task.send('Get ready.')
+  await held.reached
+  await task.send('', { parts, source: 'manager' })
+  rmSync(paths.artifacts, { recursive: true })
+  held.release()
+  await expect
+    .poll(task.summary)
+    .toMatchObject({ lastError: 'Attachment notes.txt is unavailable in this task.' })
+
+  await task.send('Go on without it.')
+  await task.idle()
+  expect(JSON.stringify(service.asked.at(-1)?.messages)).toMatch(/notes\.txt.*no longer available/)
+})

@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto'
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { testDatabases } from '../../src/main/db/databases.fixture.ts'
+import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
+import type { ExecutionConfig } from '../../src/shared/threads.ts'
+import { say } from '../harness/provider/model-script.ts'
+import { pause, startRuntime } from '../harness/runtime.ts'
+
+const ALL = { projectId: null, includeArchived: false, limit: 50, cursor: null }
+
+test('a task is given what was chosen for it, and no more', async () => {
+  const { createTask, paths, workspace, runtime } = await startRuntime()
+  const create = async (input: Parameters<typeof createTask>[0]) => {
+    const task = await createTask(input)
+    const [first = ''] = readFileSync(join(paths.rollouts, `${task.threadId}.jsonl`), 'utf8').split('\n')
+    const config: ExecutionConfig = JSON.parse(first).config
+    return { ...(await task.summary()), config }
+  }
+  const link = join(workspace, 'link')
+  symlinkSync(workspace, link)
+  await runtime.settings.update({
+    model: { tier: 'pro', effort: 'low' },
+    agent: { instructions: ' Be brief. ' },
+  })
+
+  const parent = await create({ cwd: link, webEnabled: true })
+  expect(parent).toMatchObject({
+    title: 'Untitled task',
+    workspacePath: workspace,
+    modelTier: 'pro',
+    effort: 'xhigh',
+  })
+  expect(parent.config).toMatchObject({
+    developerInstructions: 'Be brief.',
+    sandbox: { enabled: true, writableRoots: [workspace], readDenylist: [paths.root] },
+    dynamicTools: expect.arrayContaining(['browser', 'create_task']),
+  })
+
+  const child = await create({ cwd: null, webEnabled: false, parentConversationId: parent.id })
+  expect(child.workspacePath).toBeNull()
+  expect(child.config).toMatchObject({
+    workspaceRoot: null,
+    sandbox: { enabled: false, writableRoots: [] },
+    baseInstructions: expect.stringContaining('You were created by another task'),
+    dynamicTools: ['create_document', 'create_presentation', 'create_spreadsheet', 'memory_commit'],
+  })
+
+  const manager = await create({ id: MANAGER_CONVERSATION_ID, title: 'Mine' })
+  expect(manager).toMatchObject({ title: 'Task manager', profile: 'manager', workspacePath: null })
+})
+
+test('a creation that fails leaves nothing behind, and takes nothing from the task whose id it wanted', async () => {
+  const { createTask, paths, workspace, services } = await startRuntime()
+  const { id, threadId } = await createTask()
+  writeFileSync(join(workspace, 'file'), '')
+  for (const input of [
+    { id },
+    { cwd: join(workspace, 'file') },
+    { profile: 'manager' },
+    { projectId: randomUUID() },
+  ] as const)
+    await expect(createTask(input)).rejects.toThrow()
+  expect((await services.conversations.list(ALL)).items).toMatchObject([{ id }])
+  expect(readdirSync(paths.rollouts)).toEqual([`${threadId}.jsonl`])
+})
+
+test('a task that is deleted while it runs is gone, with its queue, its log and its browser profile', async () => {
+  const { createTask, paths, service, services, runtime, platform } = await startRuntime()
+  const task = await createTask()
+  const held = pause()
+  service.model([held.here])
+  await task.send('Work.')
+  await held.reached
+  await task.send('More.', { source: 'manager' })
+  expect(await services.conversations.remove({ conversationId: task.id })).toEqual({ filesRemoved: 1 })
+  await expect(task.summary()).rejects.toThrow('That task no longer exists.')
+  expect(readdirSync(paths.rollouts)).toEqual([])
+  expect(runtime.isBusy().busy).toBe(false)
+  expect(platform.calls).toContainEqual(['profiles.remove', expect.stringMatching(/^persist:orvo-browser-/)])
+})
+
+test('a task that is deleted while the daemon is down leaves no log behind', async () => {
+  const { createTask, killDaemon, services, paths } = await startRuntime()
+  const task = await createTask()
+  await killDaemon()
+  await services.conversations.remove({ conversationId: task.id })
+  expect(readdirSync(paths.rollouts)).toEqual([])
+})
+
+test('tasks are listed page by page, the archived ones only on request', async () => {
+  const { createTask, services, db } = await startRuntime()
+  const { conversations } = services
+  for (const title of ['1', '2', '3', '4']) {
+    const { id } = await createTask({ title })
+    if (title === '3') await conversations.archive({ conversationId: id, archived: true })
+  }
+  db.exec('UPDATE conversations SET updated_at = title')
+  const first = await conversations.list({ ...ALL, limit: 2 })
+  expect(first.items).toMatchObject([{ title: '4' }, { title: '2' }])
+  const rest = await conversations.list({ ...ALL, limit: 2, cursor: first.nextCursor })
+  expect(rest).toMatchObject({ items: [{ title: '1' }], nextCursor: null })
+  expect((await conversations.list({ ...ALL, includeArchived: true, cursor: 'junk' })).items).toHaveLength(4)
+})
+
+test('over read-only databases tasks can be read and exported, and nothing can be begun', async () => {
+  const stores = testDatabases()
+  const orvo = await startRuntime(stores)
+  const task = await orvo.createTask({ title: 'Résumé notes!' })
+  orvo.service.model([say('Noted.')])
+  await task.send('Note this.')
+  await task.idle()
+  await orvo.relaunch(() => {
+    for (const db of Object.values(stores)) {
+      db.exec('PRAGMA query_only = ON')
+      Object.defineProperty(db, 'readOnly', { value: true })
+    }
+  })
+
+  const { conversations, system } = orvo.services
+  expect(await system.runtimeHealth()).toMatchObject({ state: 'healthy' })
+  expect((await conversations.list(ALL)).items).toMatchObject([{ preview: 'Noted.' }])
+  const file = join(orvo.workspace, 'export.md')
+  expect(await conversations.exportMarkdown({ conversationId: task.id })).toEqual({ exported: false })
+  orvo.platform.answers.push(file)
+  expect(await conversations.exportMarkdown({ conversationId: task.id })).toEqual({ exported: true })
+  expect(readFileSync(file, 'utf8')).toMatch(/Note this\..*Noted\./s)
+  expect(orvo.platform.calls).toContainEqual([
+    'dialogs.saveFile',
+    expect.objectContaining({ name: 're-sume-notes.md' }),
+  ])
+
+  const refusal = { code: 'CONFLICT', message: expect.stringContaining('read-only') }
+  await expect(task.send('More.')).rejects.toMatchObject(refusal)
+  await expect(orvo.createTask()).rejects.toMatchObject(refusal)
+})

@@ -3,7 +3,7 @@
  * a leak. That state is taken after a warm-up, because compiled code and parts that load on demand are meant to stay.
  */
 
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ConversationSummary as Task } from '../src/shared/tasks.ts'
@@ -115,11 +115,11 @@ async function idleShare(): Promise<number> {
 async function attachProbes(): Promise<() => Promise<Record<string, number>>> {
   const daemonPid = processesAt(home).find(({ command }) => command.includes('Agent Runtime'))?.pid
   if (!daemonPid) throw new Error('The daemon does not run.')
-  // The daemon takes no options from the environment; this signal opens its inspector.
+  // The daemon takes no options from the environment; this signal opens its inspector, on port 9229.
   process.kill(daemonPid, 'SIGUSR1')
-  await sleep(2000)
-  const main = await inspect(orvo.printed())
-  const daemon = await inspect(readFileSync(join(orvo.root, 'logs/agentd.log'), 'utf8'))
+  const daemonLog = join(orvo.root, 'logs/agentd.log')
+  const main = await inspect(orvo.printed)
+  const daemon = await inspect(() => (existsSync(daemonLog) ? readFileSync(daemonLog, 'utf8') : ''))
   inspectors.push(main, daemon)
   const session = await page.context().newCDPSession(page)
 

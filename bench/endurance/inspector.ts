@@ -1,4 +1,7 @@
 import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+const PATIENCE_MS = 60_000
 
 /** A DevTools session with a Node process. */
 export interface Inspector {
@@ -7,9 +10,11 @@ export interface Inspector {
   close(): void
 }
 
-/** `printed` is the standard error of a process whose inspector is open: it names the address. */
-export async function inspect(printed: string): Promise<Inspector> {
-  const socket = new WebSocket(/ws:\/\/\S+/.exec(printed)?.[0] ?? '')
+/** `printed` answers the standard error of a process whose inspector opens: that names the address. */
+export async function inspect(printed: () => string): Promise<Inspector> {
+  const address = () => /(ws:\/\/\S+)\n/.exec(printed())?.[1]
+  for (let waited = 0; !address() && waited < PATIENCE_MS; waited += 50) await sleep(50)
+  const socket = new WebSocket(address() ?? '')
   await once(socket, 'open')
   const waiting = new Map<number, (result: never) => void>()
   let sent = 0

@@ -65,13 +65,13 @@ async function stop({ page }: ReadyOrvo): Promise<void> {
   await button(page, 'Stop this task').waitFor({ state: 'detached' })
 }
 
-/** Their number shares no factor with that of the tasks, so that each task meets them all. */
+/**
+ * Few of them ask, because the application refuses all approvals past 60 an hour. Their number shares no factor with
+ * that of the tasks, so that the mix differs from task to task.
+ */
 export const TURNS: Turn[] = [
-  longAnswer,
   edit,
-  harmlessCommand,
   approvedCommand,
-  ask,
-  stoppedAnswer,
   stoppedCommand,
+  ...Array.from({ length: 7 }, () => [longAnswer, harmlessCommand, ask, stoppedAnswer]).flat(),
 ]

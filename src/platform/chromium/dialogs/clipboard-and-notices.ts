@@ -7,6 +7,8 @@ import script from '../injected/clipboard-and-notices.ts?script'
 import { type DialogPage, openDialogPage } from './dialog-page.ts'
 
 const MAX_COPY_CHARS = 4_000_000
+/** Most notifications are never clicked and never closed, so the oldest is withdrawn to make room. */
+const MAX_NOTICES = 50
 
 /** The clipboard and desktop notifications. Node has neither, so one hidden page serves both with the web's APIs. */
 export function clipboardAndNotices(engines: Engines): { clipboard: Clipboard; notices: Notices } {
@@ -49,9 +51,11 @@ export function clipboardAndNotices(engines: Engines): { clipboard: Clipboard; n
       show({ onClick, ...notice }) {
         if (!engines.running) return
         const id = ++lastId
+        const withdrawn = id - MAX_NOTICES
+        clicks.delete(withdrawn)
         if (onClick) clicks.set(id, onClick)
         page()
-          .then(page => page.call('notify', { id, ...notice }))
+          .then(page => page.call('notify', { id, withdrawn, ...notice }))
           .catch(error => log('warn', 'platform.notice_not_shown', { error }))
       },
       setBadge: () => logIgnored('badge'),

@@ -106,6 +106,7 @@ if (top) {
   window.addEventListener('focus', reportFocus)
   // A frame of the page may just be taking the focus.
   window.addEventListener('blur', () => setTimeout(reportFocus))
+  window.addEventListener('resize', () => report({ kind: 'resize' }))
   window.addEventListener('load', () => {
     reportFocus()
     const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]')].map(link => link.href)

@@ -8,6 +8,7 @@ export type ContentScriptEvent =
   | { kind: 'title'; title: string }
   | { kind: 'icons'; urls: string[] }
   | { kind: 'focus'; on: boolean }
+  | { kind: 'resize' }
   | { kind: 'key'; command: 'close' | 'quit' }
   /** From the window's page: input on the surface of the view whose page has this id. */
   | { kind: 'view-input'; view: number; input: ViewInput }

@@ -9,8 +9,10 @@ import { defaultAnswer, type EnginePage, type JavaScriptDialog, type PageOwner }
 import { EngineView } from '../views/view.ts'
 import { ViewMirror } from '../views/view-mirror.ts'
 
-/** DevTools has no event for a window's bounds or state, so they are polled this often. */
+/** DevTools has no event for a window's bounds or state, so they are polled: this often while they may be changing. */
 const POLL_MS = 500
+/** At the quicker pace the polls alone cost an idle application over a percent of a core. */
+const RESTING_POLL_MS = 3000
 /** A page that draws nothing, or is minimised, never reports a paint. It counts as painted this long after loading. */
 const PAINT_MS = 500
 
@@ -34,9 +36,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   visible = false
 
   readonly #options: EngineWindowOptions
-  readonly #pollTimer: NodeJS.Timeout
   /** The attached views, by the ids of their pages. */
   readonly #mirrors = new Map<number, ViewMirror>()
+  #pollTimer: NodeJS.Timeout | undefined
+  #pollMs = 0
   #state: State = 'normal'
   #focused = false
   /** The bounds at the last poll: a move or resize has ended once two polls agree. */
@@ -50,7 +53,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     this.#options = options
     this.page = options.page
     this.page.owner = this
-    this.#pollTimer = setInterval(() => fireAndForget(this.#poll()), POLL_MS)
+    this.#pollEvery(POLL_MS)
   }
 
   static async open(options: EngineWindowOptions): Promise<EngineWindow> {
@@ -156,6 +159,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   }
 
   onContentEvent(event: ContentScriptEvent): void {
+    if (event.kind === 'focus' || event.kind === 'resize') this.#pollEvery(POLL_MS)
     if (event.kind === 'focus') this.#focused = event.on
     else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
     else if (event.kind === 'key') {
@@ -173,10 +177,18 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     this.#options.gone(lost)
   }
 
+  #pollEvery(ms: number): void {
+    if (ms === this.#pollMs || this.destroyed) return
+    this.#pollMs = ms
+    clearInterval(this.#pollTimer)
+    this.#pollTimer = setInterval(() => fireAndForget(this.#poll()), ms)
+  }
+
   async #poll(): Promise<void> {
     const { state, bounds } = await this.#read()
-    this.#changeState(state)
     const settled = same(bounds, this.#lastPolled)
+    this.#pollEvery(settled && state === this.#state ? RESTING_POLL_MS : POLL_MS)
+    this.#changeState(state)
     this.#lastPolled = bounds
     if (!settled || same(bounds, this.bounds) || state === 'minimized' || state === 'fullscreen') return
     const { width, height } = this.#options.minimum
@@ -220,6 +232,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     const place = async () => {
       const { id: windowId } = await this.#read()
       await this.#options.engine.send('Browser.setWindowBounds', { windowId, bounds })
+      this.#pollEvery(POLL_MS)
     }
     fireAndForget(place())
   }

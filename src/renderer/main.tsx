@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { createHashRouter } from 'react-router'
 import { RouterProvider } from 'react-router/dom'
-import { AppearanceProvider, stampPlatform } from './foundation/appearance/index.ts'
+import { AppearanceProvider, restCaretWhenIdle, stampPlatform } from './foundation/appearance/index.ts'
 import { Toaster } from './foundation/kit/feedback/toaster.tsx'
 import { TooltipProvider } from './foundation/kit/popups/tooltip.tsx'
 import { getBridge, queryClient } from './foundation/link/index.ts'
@@ -16,6 +16,7 @@ const root = document.getElementById('root')
 if (!root) throw new Error('Renderer entry could not find #root.')
 
 stampPlatform()
+restCaretWhenIdle()
 
 const router = createHashRouter(routes)
 // Links from outside and clicks on notifications.

@@ -8,14 +8,15 @@ import { procedureQuery } from '../../foundation/link/index.ts'
 const POLL_MS = 4000
 
 /** The messages that the person sent while the agent was busy, and that wait for a turn of their own. */
-export function QueuedFollowUps({ threadId }: { threadId?: string | null }) {
-  return threadId ? <Queue threadId={threadId} /> : null
+export function QueuedFollowUps({ threadId, idle }: { threadId?: string | null; idle: boolean }) {
+  return threadId ? <Queue threadId={threadId} idle={idle} /> : null
 }
 
-function Queue({ threadId }: { threadId: string }) {
+function Queue({ threadId, idle }: { threadId: string; idle: boolean }) {
   const queue = useQuery({
     ...procedureQuery('threads.queue', { threadId, limit: 50 }),
-    refetchInterval: POLL_MS,
+    // A message to an idle thread starts at once, so its empty queue stays empty.
+    refetchInterval: ({ state }) => (idle && state.data?.items.length === 0 ? false : POLL_MS),
   })
   const items = queue.data?.items ?? []
   if (items.length === 0) return null

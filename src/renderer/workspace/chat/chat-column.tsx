@@ -51,7 +51,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
           editing={chat.editing}
         />
         <div className="flex flex-col gap-3 px-6">
-          <QueuedFollowUps threadId={threadId} />
+          <QueuedFollowUps threadId={threadId} idle={stream.snapshot.status === 'idle'} />
           <Composer
             // A new composer takes the focus, as it should when an edit begins or ends.
             key={String(chat.editing)}

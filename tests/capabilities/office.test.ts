@@ -1,10 +1,13 @@
-import { readdirSync } from 'node:fs'
-import { expect, onTestFinished, test } from 'vitest'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   CANNOT_REPLACE_PROGRAMS,
   hangingConverter,
   onlyPrograms,
+  working,
 } from '../../src/main/documents/office/programs.fixture.ts'
+import { isRunning } from '../../src/node/process-groups.ts'
 import { setWindowSize, untilReady } from '../harness/page/interface.ts'
 import { collectPageErrors, flawsOf } from '../harness/page/screen-checks.ts'
 import { button, openNewTask, transcript, write } from '../harness/page/task-screen.ts'
@@ -61,5 +64,27 @@ test.skipIf(CANNOT_REPLACE_PROGRAMS).each(['Stop', 'quitting'])(
     await expect
       .poll(() => readdirSync(paths.runtimeDir).filter(name => name.startsWith('orvo-office-')))
       .toEqual([])
+  },
+)
+
+test.skipIf(CANNOT_REPLACE_PROGRAMS)(
+  'a converter that ignores signals ends when the application is killed',
+  async () => {
+    const folder = onlyPrograms({
+      soffice: working(`trap '' TERM; echo $PPID $$ > "$0.tmp"; mv "$0.tmp" "$0.pids"; exec sleep 600`),
+      pdftoppm: working(''),
+    })
+    vi.stubEnv('PATH', `${folder}:/usr/bin:/bin`)
+    const orvo = await startReadyOrvo()
+    onTestFinished(orvo.end)
+    await openNewTask(orvo)
+    orvo.service.model([createDeck()])
+    await write(orvo.page, 'Make a deck')
+    const pids = join(folder, 'soffice.pids')
+    await expect.poll(() => existsSync(pids)).toBe(true)
+    const [application, converter] = readFileSync(pids, 'utf8').split(' ').map(Number) as [number, number]
+
+    process.kill(application, 'SIGKILL')
+    await expect.poll(() => isRunning(converter)).toBe(false)
   },
 )

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import { childEnvironment } from '../../../../node/child-environment.ts'
+import { guardAgainstOrphans } from '../../../../node/orphan-guard.ts'
 import { signalGroup } from '../../../../node/process-groups.ts'
 import { errMessage } from '../../../../shared/err-message.ts'
 import { type OfficeErrorCode, OfficeGenerationError } from '../office-error.ts'
@@ -27,6 +28,8 @@ export function runOfficeProcess(
   return withinLimits(limits, async over => {
     // Detached, it leads a process group that holds whatever it starts.
     const child = spawn(program, args, { cwd, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
+    // A quit does not wait for the grace that `terminate` gives, and a crash signals nothing at all.
+    if (child.pid) child.once('close', guardAgainstOrphans(child.pid))
     const kept = { stdout: keepBeginning(child.stdout), stderr: keepBeginning(child.stderr) }
     over.addEventListener('abort', () => terminate(child))
     const [status] = await once(child, 'close').catch(cause => {

@@ -1,3 +1,4 @@
+import { join } from 'node:path/posix'
 import { describe, expect, test } from 'vitest'
 import { readZip } from '../../zip/zip-reader.ts'
 import type { OfficeSpec, SheetSpec, SlideSpec, WordBlock } from '../spec/office-spec.ts'
@@ -29,6 +30,22 @@ test.each<OfficeSpec>([
 ])('what XML forbids becomes spaces in every part of a $format', async spec => {
   const written = found(Object.values(await partsOf(spec)).join(), /[>"]a(.{4}😀.*?)b[<"]/gsu)
   expect(new Set(written)).toEqual(new Set(['    😀&lt;&amp;']))
+})
+
+// LibreOffice forgives all of these, so no rendering shows them.
+test.each<OfficeSpec>([
+  { format: 'docx', title: 'https://example.com, http://host:PORT/ or http://.', blocks: [] },
+  { format: 'pptx', slides: [{ title: 'One' }, { title: 'Two', speakerNotes: 'Breathe' }] },
+  { format: 'xlsx', sheets: [{ name: 'S', columns: [{ header: 'H' }], rows: [[1]] }] },
+])('a $format names only parts that it has, and links only to addresses', async spec => {
+  const parts = await partsOf(spec)
+  const declared = found(parts['[Content_Types].xml'], /PartName="\/(.*?)"/g)
+  const targets = Object.entries(parts).flatMap(([name, xml]) =>
+    found(xml, /<Relationship [^>]*Target="(.*?)"/g).map((target = '') =>
+      target.startsWith('http') ? target : join(name, '../..', target),
+    ),
+  )
+  expect([...declared, ...targets].filter((name = '') => !(name in parts) && !URL.canParse(name))).toEqual([])
 })
 
 describe('a document', () => {

@@ -1,6 +1,8 @@
+import { unzipSync, zipSync } from 'fflate'
 import PptxGenJS from 'pptxgenjs'
 import type { PowerPointSpec, SlideLayout, SlideSpec } from '../../spec/office-spec.ts'
 import { authorOf } from '../house-style.ts'
+import { CONTENT_TYPES } from '../validate-ooxml.ts'
 import { BODY_FACE, DRAW_LAYOUT, TITLE_FACE } from './slide-layouts.ts'
 
 export async function generatePptx(spec: PowerPointSpec): Promise<Uint8Array> {
@@ -16,11 +18,22 @@ export async function generatePptx(spec: PowerPointSpec): Promise<Uint8Array> {
     DRAW_LAYOUT[layoutOf(content, index)](slide, content, index + 1)
     if (content.speakerNotes) slide.addNotes(content.speakerNotes)
   }
-  // In spite of its name this answers bytes. `write` does too, but ignores the wish for compression.
-  const bytes = await deck.stream({ compression: true })
+  const bytes = await deck.write({ outputType: 'uint8array' })
   if (!(bytes instanceof Uint8Array))
     throw new Error('PowerPoint generation produced an unexpected output type.')
-  return bytes
+  return repack(bytes)
+}
+
+/**
+ * The library declares a slide master for every slide but writes only one, and adds entries for folders. Neither
+ * belongs in a package, and PowerPoint may offer to repair one that names a part which is not there.
+ */
+function repack(bytes: Uint8Array): Uint8Array {
+  const parts = unzipSync(bytes, { filter: ({ name }) => !name.endsWith('/') })
+  const contentTypes = new TextDecoder()
+    .decode(parts[CONTENT_TYPES])
+    .replace(/<Override PartName="\/([^"]+)"[^>]*>/g, (override, name) => (name in parts ? override : ''))
+  return zipSync({ ...parts, [CONTENT_TYPES]: Buffer.from(contentTypes) })
 }
 
 function layoutOf({ layout, body, bullets }: SlideSpec, index: number): SlideLayout {

@@ -20,8 +20,13 @@ export function runs(
   )
 }
 
-/** An empty line is one empty piece, which carries its line break. */
+/**
+ * An empty line is one empty piece, which carries its line break. What only looks like an address, such as
+ * "http://host:PORT", stays text: a link's target has to be a URI, and strict readers refuse the whole file otherwise.
+ */
 function splitUrls(line: string): { text: string; isLink: boolean }[] {
-  const pieces = line.split(URL_PATTERN).map((text, index) => ({ text, isLink: index % 2 === 1 }))
+  const pieces = line
+    .split(URL_PATTERN)
+    .map((text, index) => ({ text, isLink: index % 2 === 1 && URL.canParse(text) }))
   return line ? pieces.filter(({ text }) => text) : pieces
 }

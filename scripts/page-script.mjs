@@ -6,7 +6,8 @@ import { resolve } from 'node:path'
 const mark = /\.ts\?(worker-)?script$/
 const targets = {
   script: { platform: 'browser', format: 'iife', target: 'chrome120' },
-  'worker-script': { platform: 'node', format: 'cjs', target: 'node20' },
+  // The main thread has to parse a worker's text and copy it, so it is kept small, and to one byte a character.
+  'worker-script': { platform: 'node', format: 'cjs', target: 'node20', minify: true, charset: 'ascii' },
 }
 
 async function bundle(markedPath) {

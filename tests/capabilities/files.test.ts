@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { unzipSync } from 'fflate'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { paragraph, wordFile } from '../../src/main/documents/extraction/office-files.fixture.ts'
 import type { GeneratedArtifactEntry } from '../../src/shared/files.ts'
 import type { ArtifactRef } from '../../src/shared/message-parts.ts'
@@ -89,4 +89,22 @@ test('the person is told why a file is refused', async () => {
     'That file would run as a program',
   )
   await expect(sendFile(other.id, script)).rejects.toThrow('Attachment run.SH is unavailable in this task.')
+})
+
+test('a file that the store cannot keep fails with a sentence, and without a path', async () => {
+  const refs = join(orvo.root, 'artifacts/refs')
+  rmSync(refs, { recursive: true, force: true })
+  mkdirSync(dirname(refs), { recursive: true })
+  writeFileSync(refs, 'a file where the folder should be')
+  onTestFinished(() => rmSync(refs))
+  const { id } = await orvo.createTask()
+  orvo.service.model(
+    [call('create_artifact', { name: 'Note', format: 'text', content: 'Rye' })],
+    [say('No.')],
+  )
+  await orvo.send(id, 'Write a note')
+  await orvo.settled(id)
+  expect(JSON.stringify(orvo.service.asked.at(-1)?.messages.at(-1))).toContain(
+    '"The file could not be saved. The details are in the local log."',
+  )
 })

@@ -13,6 +13,8 @@ export interface ConversationSnapshot {
   items: ThreadItem[]
   turns: DisplayTurn[]
   usage: TokenUsage
+  /** What the thread has cost so far, when that is known. */
+  costMicroUsd?: number
 }
 
 /** What happens in a task, in order: one snapshot first, then live events. */

@@ -206,6 +206,19 @@ test('an irreversible action is allowed only with its phrase, typed exactly', as
   await page.getByText('You declined this, so Orvo stopped here.').waitFor()
 })
 
+test('a receipt keeps its cost over a reload', async () => {
+  const id = await start([
+    [call('create_artifact', { name: 'Note', format: 'text', content: 'Rye' })],
+    [say('Done.')],
+  ])
+  await orvo.settled(id)
+  await page.reload()
+  await page
+    .getByRole('region', { name: 'Task receipt' })
+    .getByText(/ · \$\d+\.\d\d · 1 file$/)
+    .waitFor()
+})
+
 test('a mission tells why it went on, and its receipt saves it to run again', async () => {
   const report = (status: string, remaining: string[]): Step => [
     call('report_checkpoint', { status, accomplished: ['Listed the mills'], remaining, evidence: [] }),

@@ -49,7 +49,7 @@ export class Transcripts {
       const turns = syntheticTurns(items, threadId)
       return { status: threads.statusOf(threadId), items, turns, usage: usageForThread(row) }
     })
-    return { ...task, threadId, ...content }
+    return { ...task, threadId, ...content, costMicroUsd: row.totalCostMicroUsd }
   }
 
   async threadDetail(threadId: string): Promise<ThreadDetail> {

@@ -6,7 +6,14 @@ import type { TokenUsage } from '../../../shared/usage.ts'
 
 /** What the stream store folds. */
 export type StreamEvent =
-  | { type: 'snapshot'; items: ThreadItem[]; turns: DisplayTurn[]; status?: ThreadStatus; usage?: TokenUsage }
+  | {
+      type: 'snapshot'
+      items: ThreadItem[]
+      turns: DisplayTurn[]
+      status?: ThreadStatus
+      usage?: TokenUsage
+      costMicroUsd?: number
+    }
   | { type: 'itemStarted' | 'itemCompleted'; item: ThreadItem }
   | { type: 'agentMessageDelta' | 'reasoningDelta'; itemId: string; text: string }
   | { type: 'commandOutputDelta'; itemId: string; stream: 'stdout' | 'stderr'; chunk: string }
@@ -35,6 +42,7 @@ export function mapWireEvent(event: ExecutionEvent): StreamEvent | undefined {
         turns: event.turns,
         status: event.status,
         usage: event.usage,
+        costMicroUsd: event.costMicroUsd,
       }
     case 'itemStarted':
     case 'itemCompleted':

@@ -134,13 +134,14 @@ export class ThreadStreamStore {
   #fold(event: StreamEvent): void {
     switch (event.type) {
       case 'snapshot':
-        // Cost and mission never travel in a snapshot, so the last known ones outlive a reconnect.
+        // A mission never travels in a snapshot, so the last known one outlives a reconnect.
         this.#items.clear()
         this.#turns.clear()
         for (const item of event.items) this.#putItem(item)
         for (const turn of event.turns) this.#turns.set(turn.id, turn)
         this.#status = event.status ?? this.#status
         this.#usage = event.usage ?? this.#usage
+        this.#costMicroUsd = event.costMicroUsd ?? this.#costMicroUsd
         break
       case 'itemStarted':
       case 'itemCompleted':

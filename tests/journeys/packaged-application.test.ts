@@ -19,6 +19,8 @@ import { call, type Step, say } from '../harness/provider/model-script.ts'
 
 /** For one step, on a machine that does other work besides. Rendering a document takes longest. */
 const PATIENCE_MS = 120_000
+/** The platform layer draws a web page into an element of its own, beside the interface's body. */
+const WEB_VIEW = 'html > :not(head, body)'
 const PATCH = '*** Begin Patch\n*** Update File: menu.txt\n@@\n-rye\n+spelt\n*** End Patch'
 const GUARDIAN_ALLOWS = [say('{"riskLevel":"low","rationale":"A small edit.","outcome":"allow"}')]
 const LETTER = {
@@ -46,7 +48,7 @@ test.runIf(process.platform === 'linux')('a first day with Orvo', { timeout: 600
     ...display.env,
     ORVO_E2E_WINDOW_MODE: '',
     ORVO_ACCOUNT_ORIGIN: service.origin,
-    // A packaged build opens no debug port, through which the test could look at the page.
+    // The test looks at the page through a debug port, which a packaged build never opens by itself.
     ORVO_BROWSER: browserWithFlag(world.home, '--remote-debugging-port=0'),
   }
 
@@ -133,7 +135,7 @@ test.runIf(process.platform === 'linux')('a first day with Orvo', { timeout: 600
   await browser().getByRole('tab', { name: 'The mill' }).waitFor()
   await click(button(page, 'Take over'))
   await button(page, 'Let Orvo drive').waitFor()
-  await click(page.locator('html > :not(head, body)'))
+  await click(page.locator(WEB_VIEW))
   await type('flour\n')
   await expect.poll(() => mill.asked).toContain('/?order=flour')
 

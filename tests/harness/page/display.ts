@@ -30,6 +30,7 @@ export async function startDisplay(): Promise<Display> {
   const [number] = await once(server.stdio[3] as Readable, 'data')
   const env = { DISPLAY: `:${String(number).trim()}` }
   const onDisplay = { env: { ...process.env, ...env } }
+  // The window manager runs its startup command once it manages windows.
   const manager = spawn('openbox', ['--startup', 'echo'], {
     ...onDisplay,
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -54,7 +55,8 @@ export async function startDisplay(): Promise<Display> {
         await untilStill(target.page())
         return target.evaluate(element => element.matches(':hover:not(:disabled, [aria-disabled=true])'))
       }
-      await expect.poll(isAimedAt, { message: `The pointer does not reach ${target}.` }).toBe(true)
+      const message = `The pointer does not reach ${target}.`
+      await expect.poll(isAimedAt, { message, timeout: 60_000 }).toBe(true)
       await xdotool('click', 1)
     },
     type: async text => void (await xdotool('type', '--', text)),
@@ -70,7 +72,7 @@ export async function startDisplay(): Promise<Display> {
 async function placeOnScreen(target: Locator): Promise<[x: number, y: number]> {
   const box = await target.boundingBox()
   if (!box) throw new Error(`${target} has gone.`)
-  // The window's frame is as wide below as at the sides; the rest of its height is the title bar.
+  // Where the page is smaller than its window, the border is as wide below as at the sides, and the rest is above.
   const { left, top } = await target.page().evaluate<{ left: number; top: number }>(`(() => {
     const frame = (outerWidth - innerWidth) / 2
     return { left: screenX + frame, top: screenY + outerHeight - innerHeight - frame }

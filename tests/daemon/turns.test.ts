@@ -144,6 +144,17 @@ test('an answer that the provider only paused is not its last', async () => {
   expect((await host.items(threadId)).at(-1)).toMatchObject({ phase: 'final', text: 'Found.' })
 })
 
+test('what is said after a search is a new paragraph, and what a citation cut in two is one sentence', async () => {
+  const host = await start()
+  const threadId = await host.startThread({ webEnabled: true })
+  const lookup = [search('s1', 'rye'), searchResult('s1', 'https://example.com/a')]
+  host.model([say('I will look.'), ...lookup, say('Rye costs '), say('1.10 a kilo.')])
+  await host.run(threadId, 'Look it up.')
+  expect(await host.items(threadId)).toContainEqual(
+    expect.objectContaining({ text: 'I will look.\n\nRye costs 1.10 a kilo.' }),
+  )
+})
+
 test('what is no part of a message does not reach the model', async () => {
   const host = await start()
   host.model([say('Hello.')])

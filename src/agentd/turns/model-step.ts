@@ -52,8 +52,12 @@ export async function modelStep(
     { threadId, turnId: turn.id, stream: true, body },
     { signal },
   )
+  // Citations cut a text into blocks in mid-sentence. Only after a search or a thought does a new paragraph begin.
+  let separator = ''
   const answer = new StreamConsumer({
-    onTextDelta(text) {
+    onTextDelta(piece) {
+      const text = separator + piece
+      separator = ''
       message.text += text
       store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId: message.id, text })
     },
@@ -61,7 +65,10 @@ export async function modelStep(
       reasoning.summary += text
       store.publish(threadId, 'item/reasoning/summaryTextDelta', { threadId, itemId: reasoning.id, text })
     },
-    onBlockStart: (_, block) => block.type === 'server_tool_use' && web.note(block),
+    onBlockStart(_, block) {
+      if (block.type !== 'text' && message.text) separator = '\n\n'
+      if (block.type === 'server_tool_use') web.note(block)
+    },
     onBlockStop: (_, block) => block && web.note(block),
   })
   await streams.consume(streamId, event => answer.accept(event), { signal })

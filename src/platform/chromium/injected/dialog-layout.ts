@@ -9,31 +9,32 @@ const style = `
   --raised: light-dark(#ffffff, #262626);
   --ink: light-dark(#211f1c, #edebe8);
   --quiet: light-dark(#635f59, #b0aca6);
+  --primary: light-dark(#40342a, #c6ac94);
   --line: light-dark(#e4ded8, #3b3b3b);
   --hover: light-dark(#f2eeea, #303030);
+  --chosen: light-dark(#46320f1f, #ffffff1f);
   --alarm: light-dark(#b8322a, #f58f85);
 }
-* { box-sizing: border-box; }
+* { box-sizing: border-box; scrollbar-width: thin; scrollbar-color: var(--chosen) transparent; }
 body {
-  margin: 0; height: 100vh; padding: 24px; display: flex; flex-direction: column; gap: 14px;
+  margin: 0; height: 100vh; padding: 24px; display: flex; flex-direction: column; gap: 12px;
   background: var(--paper); color: var(--ink); cursor: default; user-select: none;
-  font: 14px/1.5 system-ui, 'Inter', 'Noto Sans', 'Liberation Sans', sans-serif;
+  font: 14px/20px BlinkMacSystemFont, 'Inter', 'Noto Sans', 'Liberation Sans', sans-serif;
 }
-h1 { margin: 0; font-size: 17px; font-weight: 600; line-height: 1.35; }
+h1 { margin: 0; font-size: 16px; font-weight: 600; line-height: 24px; }
 p { margin: 0; }
 button, input { font: inherit; color: inherit; }
 button {
-  padding: 7px 16px; border: 1px solid var(--line); border-radius: 9px; background: var(--raised);
+  padding: 5px 12px; border: 1px solid var(--line); border-radius: 8px; background: var(--raised);
 }
 button:hover { background: var(--hover); }
-button.main { background: var(--ink); border-color: var(--ink); color: var(--paper); }
+button.main { background: var(--primary); border-color: var(--primary); color: var(--paper); }
 button.main:hover { opacity: 0.9; }
 button:disabled { opacity: 0.4; pointer-events: none; }
 input {
-  min-width: 0; padding: 7px 11px; border: 1px solid var(--line); border-radius: 9px; background: var(--raised);
+  min-width: 0; padding: 5px 10px; border: 1px solid var(--line); border-radius: 8px; background: var(--raised);
 }
-:focus-visible { outline: 2px solid light-dark(#82b1f0, #6b93cf); outline-offset: 1px; }
-input:focus-visible { outline-offset: -1px; }
+:focus-visible { outline: 3px solid color-mix(in oklab, var(--primary) 40%, transparent); outline-offset: 0; }
 .row { display: flex; align-items: center; gap: 8px; }
 .grow { flex: 1; }
 `

@@ -112,18 +112,18 @@ fill(
    .list { flex: 1; overflow: auto; padding: 6px; border: 1px solid var(--line); border-radius: 12px; background: var(--raised); }
    .entry {
      display: flex; align-items: center; gap: 10px; width: 100%; margin-bottom: 1px; padding: 5px 10px;
-     border: 0; border-radius: 7px; background: none;
+     border: 0; border-radius: 8px; background: none;
    }
-   .entry[aria-pressed='true'] { background: light-dark(#dfeafb, #2f4362); }
+   .entry[aria-pressed='true'] { background: var(--chosen); }
    .entry > :last-child { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
    .icon { position: relative; flex: none; width: 12px; height: 15px; margin: 0 2px; border: 1.5px solid var(--quiet); border-radius: 2.5px; }
-   .folder .icon { width: 16px; height: 11px; margin: 2px 0 0; border: 0; background: light-dark(#82b1f0, #6b93cf); }
+   .folder .icon { width: 16px; height: 11px; margin: 2px 0 0; border: 0; background: light-dark(#c6ac94, #a38c76); }
    .folder .icon::before { content: ''; position: absolute; top: -2px; width: 7px; height: 4px; border-radius: 2px 2px 0 0; background: inherit; }
    .empty { padding: 40px; text-align: center; color: var(--quiet); }
    .reason { color: var(--alarm); }
    .reason:empty { display: none; }
    .end { justify-content: flex-end; }
-   dialog { width: 380px; padding: 20px; border: 1px solid var(--line); border-radius: 14px; background: var(--paper); color: inherit; }
+   dialog { width: 380px; padding: 20px; border: 1px solid var(--line); border-radius: 16px; background: var(--paper); color: inherit; }
    dialog::backdrop { background: #0004; }
    dialog form { display: flex; flex-direction: column; gap: 14px; overflow-wrap: anywhere; }`,
   make(

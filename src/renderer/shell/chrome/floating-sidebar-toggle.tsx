@@ -8,7 +8,7 @@ import { COLLAPSED_SCREEN_LEFT, useTrafficLightInset } from './window-chrome.ts'
 export function FloatingSidebarToggle() {
   const { open, state, toggleSidebar } = useSidebar()
   const inset = useTrafficLightInset()
-  // In full screen it stays over the icon rail. On the sheet it moves down, in line with the screen's header.
+  // Without those buttons it stays over the icon rail. On the sheet it moves down, in line with the screen's header.
   const onSheet = !open && inset >= COLLAPSED_SCREEN_LEFT
   return (
     <Button
@@ -19,6 +19,8 @@ export function FloatingSidebarToggle() {
       className={cn(
         'window-no-drag fixed z-30',
         onSheet ? 'top-4' : 'top-2',
+        // In line with the icons below it, the sidebar's or the rail's.
+        inset < COLLAPSED_SCREEN_LEFT && (open ? '-ml-0.5' : 'ml-0.5'),
         // Closed, its ::after widens the target.
         open
           ? 'text-muted-foreground'

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
 import { getBridge, hasBridge } from '../../foundation/link/index.ts'
 
-/** The room at the window's top left for its three buttons, which are gone in full screen. In pixels. */
+/** The room at the window's top left for its three buttons, which only a Mac has there, and not in full screen. In pixels. */
 const TRAFFIC_LIGHT_INSET_WINDOWED = 72
 const TRAFFIC_LIGHT_INSET_FULLSCREEN = 12
 
@@ -25,5 +25,6 @@ export function useTrafficLightInset(): number {
     void app?.isFullScreen().then(setFullScreen)
     return app?.onFullScreenChange(setFullScreen)
   }, [])
-  return fullScreen ? TRAFFIC_LIGHT_INSET_FULLSCREEN : TRAFFIC_LIGHT_INSET_WINDOWED
+  const hasButtons = getBridge()?.platform.isMac && !fullScreen
+  return hasButtons ? TRAFFIC_LIGHT_INSET_WINDOWED : TRAFFIC_LIGHT_INSET_FULLSCREEN
 }

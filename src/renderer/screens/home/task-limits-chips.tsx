@@ -26,7 +26,7 @@ export function TaskLimitsChips({ choices, disabled }: { choices: TaskChoices; d
     )
   }
   return (
-    <fieldset aria-label={COPY.mission.cardLabel} className="flex items-center rounded-sm bg-muted pl-2.5">
+    <fieldset aria-label={COPY.mission.cardLabel} className="flex items-center rounded-sm bg-muted pl-2">
       <Gauge className="size-4" />
       <ComposerSelect
         label={COPY.mission.timeLabel}

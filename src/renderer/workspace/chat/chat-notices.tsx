@@ -13,11 +13,14 @@ interface ChatNoticesProps extends Pick<Chat, 'actions' | 'error' | 'needsAccoun
   reconnecting: boolean
 }
 
-/** What the person has to see before they write on. It scrolls by itself, padded so that it cuts no card's shadow. */
+/**
+ * What the person has to see before they write on. It scrolls by itself, padded so that it cuts no card's shadow.
+ * The cards are as wide as the composer, with or without a scroll bar beside them.
+ */
 export const ChatNotices = memo(function ChatNotices(props: ChatNoticesProps) {
   const { threadId, reconnecting, actions, error, needsAccount, editing } = props
   return (
-    <div className="-mb-3 flex max-h-[45vh] flex-col gap-3 overflow-y-auto px-6 pt-1 pb-6 *:shrink-0 empty:hidden">
+    <div className="-mb-3 flex max-h-[45vh] flex-col gap-3 overflow-y-auto pt-1 pb-6 pl-6 *:w-[calc(100cqw-3rem)] *:shrink-0 empty:hidden">
       <ModelAccessPrompt refused={needsAccount} />
       <TaskApproval threadId={threadId} />
       {reconnecting && (

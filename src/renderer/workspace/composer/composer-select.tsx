@@ -25,7 +25,12 @@ export function ComposerSelect<Value extends string | number>(props: ComposerSel
       disabled={disabled}
       onValueChange={chosen => chosen !== null && onChange(chosen)}
     >
-      <SelectTrigger variant="ghost" size="sm" aria-label={label} className="shrink-0 hover:text-foreground">
+      <SelectTrigger
+        variant="ghost"
+        size="sm"
+        aria-label={label}
+        className="shrink-0 gap-1 pr-1.5 pl-2 hover:text-foreground"
+      >
         <SelectValue />
       </SelectTrigger>
       <SelectContent aria-label={label} side="top" align={align} alignItemWithTrigger={false}>

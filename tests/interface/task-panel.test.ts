@@ -1,7 +1,9 @@
+import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { setWindowSize } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import {
@@ -100,14 +102,20 @@ test('the panel comes and goes without taking the focus, keeps its width, and gi
 })
 
 test('each file is previewed by its kind, and a hostile one runs and requests nothing', async () => {
-  const trap = `${orvo.service.origin}/trap`
+  // A connection without a request is enough to carry data away: in the name of the host.
+  let connections = 0
+  const server = createServer(socket => socket.destroy()).on('connection', () => connections++)
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void server.close())
+  const trap = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const reassembled = `<li<link>nk rel=preconnect href="${trap}"><ifr<iframe>ame src="${trap}"></ifr<iframe>ame>`
   const hostile = `<img src="${trap}" onerror="top.location='${trap}'"><script>fetch('${trap}')</script>`
   orvo.service.model(
     [
       makeFile('Memo on the bakes of the season', 'markdown', `# Spring\n\n${hostile}`),
       makeFile('Prices', 'json', '{"rye":8}'),
       makeFile('Notes on the flour mills', 'text', 'Rye'),
-      makeFile('Chart', 'html', `<h1>Loaves</h1><a href="${trap}">Away</a>${hostile}`),
+      makeFile('Chart', 'html', `<h1>Loaves</h1><a href="${trap}">Away</a>${hostile}${reassembled}`),
     ],
     [say('Done.')],
   )
@@ -129,7 +137,7 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   await expect
     .poll(() => page.getByRole('region', { name: 'Prices.json preview' }).textContent())
     .toBe('{\n  "rye": 8\n}')
-  expect(orvo.service.seen.map(({ route }) => route)).not.toContain('GET /trap')
+  expect(connections).toBe(0)
 
   await button(page, 'More options for Prices.json').click()
   await page.getByRole('menuitem', { name: 'Save a copy…' }).click()

@@ -13,7 +13,7 @@ import type { AppScheme } from '../network/app-scheme.ts'
 import { interceptRequests } from '../network/request-interception.ts'
 import { type Engine, type EngineOptions, startEngine } from './engine.ts'
 import { PageRegistry } from './page-registry.ts'
-import { makeProfileFolder, WEB_SCHEMES_ONLY } from './profile-folder.ts'
+import { makeProfileFolder, NO_PRECONNECTS, WEB_SCHEMES_ONLY } from './profile-folder.ts'
 
 /** The application's engines, as dialogs, clipboard and notifications use them. */
 export interface Engines {
@@ -50,6 +50,12 @@ export interface GuardedEngine {
   initialTargetId: string
   internalPages: InternalPages
 }
+
+/**
+ * Our own pages need no network, so their engines get a proxy at a port where nothing can listen. That also stops
+ * Chromium's own calls to its services. Loopback addresses bypass the proxy, so a development server still works.
+ */
+const OFFLINE = '--proxy-server=127.0.0.1:0'
 
 /** The flag for a blank page in a bare window. With "about:blank" the engine would open a full browser window. */
 export function blankWindow(background = 'canvas'): string {
@@ -90,11 +96,11 @@ export class EnginePool implements Engines {
     await this.#main?.engine.end()
     await this.#dialogs?.then(({ engine }) => engine.end(), ignoreFailedStart)
     const profile = join(this.#options.root(), 'Partitions/orvo-app')
-    makeProfileFolder(profile)
+    makeProfileFolder(profile, NO_PRECONNECTS)
     const main = await this.#start({
       profile,
       hidden: this.#hidden,
-      flags: [...flags, ...this.#debugFlags()],
+      flags: [...flags, OFFLINE, ...this.#debugFlags()],
       scheme: this.#options.scheme,
       dumps: this.#dumps(),
     })
@@ -130,6 +136,7 @@ export class EnginePool implements Engines {
     const profile = dialogProfile(this.#options.cache)
     const flags = [
       blankWindow(),
+      OFFLINE,
       // Without this the engine exits when the person closes a dialog, just as the next one is being opened in it.
       '--keep-alive-for-test',
       ...this.#debugFlags(),

@@ -23,6 +23,12 @@ export const WEB_SCHEMES_ONLY = {
 }
 
 /**
+ * For the interface's profile. Whatever the content policy says, the engine connects ahead of time to the hosts of
+ * links, frames and preconnect hints, and the name of a host can carry data away. The value 2 means "never".
+ */
+export const NO_PRECONNECTS = { net: { network_prediction_options: 2 } }
+
+/**
  * Creates a profile folder with our preferences, unless it exists: after the first start the engine maintains them. The
  * dialog engine does without, because this fails on a full disk, which a dialog must be able to report.
  */

@@ -29,7 +29,8 @@ export interface RawElement {
 }
 
 export type InteractionAnswer =
-  { ok: true } | { ok: false; reason: 'invalid-selector' | 'stale' | 'disabled' | 'not-editable' }
+  | { ok: true }
+  | { ok: false; reason: 'invalid-selector' | 'stale' | 'disabled' | 'not-editable' | 'not-focusable' }
 
 /** False means "not yet". */
 export type ProbeAnswer = boolean | 'invalid-selector' | 'stale'

@@ -51,6 +51,10 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
   await expect(agent({ kind: 'fill', target: ref('Plain'), value: '' })).rejects.toThrow(
     'failed: not-editable.',
   )
+  // The focus is still on the second button, and the key would press that.
+  await expect(agent({ kind: 'press', key: 'Enter', target: ref('Plain') })).rejects.toThrow(
+    'failed: not-focusable.',
+  )
   // The page's own error, which must not carry a code of the platform.
   const error = await agent({ kind: 'fill', target: ref('Second'), value: '' }).catch(error => error)
   expect([error.code, receipts.at(-1)?.errorCode]).toEqual([undefined, 'BROWSER_ACTION_FAILED'])

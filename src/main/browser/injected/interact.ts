@@ -9,6 +9,8 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
   if (interaction === 'click') click(element)
   else if (interaction !== 'focus') return enterText(element, text, interaction === 'type')
+  // The key that follows goes wherever the focus is, and the person approved it for this element only.
+  else if (!element.contains(document.activeElement)) return { ok: false, reason: 'not-focusable' }
   return { ok: true }
 }
 

@@ -1,14 +1,15 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { writeReceipt } from '../../src/main/runtime/worktrees/receipts.ts'
 import { makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
 import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import { pause, startRuntime } from '../harness/runtime.ts'
 
-async function startWithLeader() {
+async function startWithLeader({ webEnabled = true } = {}) {
   const orvo = await startRuntime()
-  const leader = await orvo.createTask({ title: 'Leader' })
+  const leader = await orvo.createTask({ title: 'Leader', webEnabled })
   const { conversations, threads } = orvo.services
   const tasks = async () =>
     (await conversations.list({ projectId: null, includeArchived: true, limit: 50, cursor: null })).items
@@ -56,6 +57,16 @@ test('a task creates a child that cannot delegate or reach the web, and reads wh
   )
 })
 
+test('a task hands on the web only if it has the web itself', async () => {
+  const online = await startWithLeader({ webEnabled: true })
+  await online.create({ web_enabled: true }, 1)
+  expect(await online.tasks()).toMatchObject([{ webEnabled: true }, { webEnabled: true }])
+
+  const offline = await startWithLeader({ webEnabled: false })
+  expect(await offline.create({ web_enabled: true })).toContain('This task has no web access')
+  expect(await offline.tasks()).toHaveLength(1)
+})
+
 test("a message to a running task waits, and a stop ends that task's turn and queue", async () => {
   const { orvo, use } = await startWithLeader()
   const other = await orvo.createTask()
@@ -75,7 +86,7 @@ test("a message to a running task waits, and a stop ends that task's turn and qu
 })
 
 test('a child works only in folders that the person has opened to a task', async () => {
-  const { orvo, tasks, create } = await startWithLeader()
+  const { orvo, leader, tasks, create } = await startWithLeader()
   const { workspace } = orvo
   const repository = makeRepository(`${workspace}-beside`, { 'secret.txt': '' })
   const opened = join(repository, 'opened')
@@ -83,6 +94,16 @@ test('a child works only in folders that the person has opened to a task', async
   symlinkSync(repository, join(workspace, 'link'))
   await orvo.createTask({ cwd: opened })
   await orvo.createTask({ cwd: null })
+  // A task that works in the home folder can write such a file.
+  await writeReceipt(orvo.paths.managedWorktrees, {
+    kind: 'integration',
+    taskId: leader.threadId,
+    path: repository,
+    repositoryRoot: repository,
+    commonGitDir: join(repository, '.git'),
+    branch: 'orvo/managed/forged',
+    baseCommit: '0'.repeat(40),
+  })
 
   const closed = ['/', repository, `${workspace}/link`, `${workspace}/..`, '/not/there', orvo.paths.workspace]
   for (const workspace_path of closed)

@@ -24,9 +24,7 @@ export async function grantedFolder(
 ): Promise<string> {
   const granted = [
     ...foldersChosenByPerson(db).filter(folder => folder !== defaultWorkspace),
-    ...(await worktrees.receipts())
-      .filter(({ kind, taskId }) => kind === 'integration' && taskId === callerThreadId)
-      .map(({ path }) => path),
+    ...(await worktrees.integrationsOf(callerThreadId)).map(({ path }) => path),
     ...(fixtureRepository ? [await realpath(fixtureRepository)] : []),
   ]
   const isGranted = (path: string) => granted.some(folder => folder === path || isBelow(folder, path))

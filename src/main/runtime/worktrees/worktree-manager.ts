@@ -41,17 +41,18 @@ export class WorktreeManager {
     return readReceipts(this.#root)
   }
 
-  /** An owner's integration worktree in a repository, if it has a sound one. */
+  /** An owner's integration worktrees, without those that were removed behind our back or whose receipt is forged. */
+  async integrationsOf(taskId: string): Promise<WorktreeReceipt[]> {
+    const claimed = (await this.receipts()).filter(
+      receipt => receipt.kind === 'integration' && receipt.taskId === taskId,
+    )
+    const verdicts = await Promise.allSettled(claimed.map(receipt => verifyReceipt(this.#root, receipt)))
+    return claimed.filter((_, index) => verdicts[index]?.status === 'fulfilled')
+  }
+
+  /** An owner's integration worktree in a repository. If it has no sound one, a new one can be made on its branch. */
   async findIntegration(taskId: string, commonGitDir: string): Promise<WorktreeReceipt | undefined> {
-    const receipt = (await this.receipts()).find(
-      found => found.kind === 'integration' && found.taskId === taskId && found.commonGitDir === commonGitDir,
-    )
-    if (!receipt) return undefined
-    return verifyReceipt(this.#root, receipt).then(
-      () => receipt,
-      // Its folder was removed behind our back, most likely; a new one can be made on the same branch.
-      () => undefined,
-    )
+    return (await this.integrationsOf(taskId)).find(receipt => receipt.commonGitDir === commonGitDir)
   }
 
   /** Where the owner's branch exists already, its work is taken up and `baseRef` does not count. */

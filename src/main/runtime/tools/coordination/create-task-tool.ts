@@ -27,6 +27,9 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
     const { args } = call
     const title = requiredString(args, 'title', 200)
     const instruction = requiredString(args, 'instruction', MAX_MESSAGE_LENGTH)
+    if (args.web_enabled === true && !getConversation(db, call.conversationId)?.webEnabled) {
+      throw new Error('This task has no web access, so it cannot give any to a new task.')
+    }
     const requested = optionalString(args, 'workspace_path', 4096)
     const folder = requested === undefined ? null : await granted(call, requested)
     const id = uuidv7()

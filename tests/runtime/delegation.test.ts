@@ -67,6 +67,15 @@ test('a task hands on the web only if it has the web itself', async () => {
   expect(await offline.tasks()).toHaveLength(1)
 })
 
+test('the child of a task that runs unattended is unattended too', async () => {
+  const { orvo, leader, tasks, create } = await startWithLeader()
+  const { threads } = orvo.services
+  await threads.setAttended({ threadId: leader.threadId, attended: false })
+  const { task_id } = await create({}, 1)
+  const threadId = (await tasks()).find(({ id }) => id === task_id)?.threadId ?? ''
+  expect(await threads.get({ threadId })).toMatchObject({ attended: false })
+})
+
 test("a message to a running task waits, and a stop ends that task's turn and queue", async () => {
   const { orvo, use } = await startWithLeader()
   const other = await orvo.createTask()

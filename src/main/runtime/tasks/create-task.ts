@@ -2,7 +2,12 @@ import { LOCAL_AGENT_ID, LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../..
 import { TIER_ROUTES } from '../../../shared/model-routes.ts'
 import type { NewConversation } from '../../../shared/services.ts'
 import type { IpcSettings } from '../../../shared/settings.ts'
-import { type DbHandle, deleteConversation, startConversation } from '../../db/index.ts'
+import {
+  type DbHandle,
+  deleteConversation,
+  startConversation,
+  threadForConversation,
+} from '../../db/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { depthUnder } from '../delegation/delegation-rules.ts'
@@ -36,7 +41,11 @@ export async function createTask(input: NewConversation, options: TaskCreation):
   const task = await choicesFor(input, db, settings)
   const executionConfig = executionConfigFor(task, surroundings)
   const cwd = task.workspaceRoot ?? paths.workspace
-  const attended = settings.agent.attendedByDefault
+  const parent = input.parentConversationId
+    ? threadForConversation(db, input.parentConversationId)
+    : undefined
+  // Otherwise a run that nobody watches could have its edits approved automatically, by handing them to a child.
+  const attended = settings.agent.attendedByDefault && (parent?.attended ?? true)
   const { thread } = await link.request('thread/start', {
     conversationId: task.id,
     cwd,

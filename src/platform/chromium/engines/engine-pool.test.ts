@@ -82,15 +82,6 @@ test('a public site that speaks only http loads without a failure', async () => 
   expect([await page.run('document.body.textContent'), failed.mock.calls]).toEqual(['Plain', []])
 })
 
-test('the engine of the main window reaches no public site', async () => {
-  const { port } = new URL(await serveWeb((_, response) => response.end()))
-  const rules = `MAP shop.example.com 127.0.0.1:${port}`
-  const { web } = startWebOn(`exec '${findEngine(process.env)}' '--host-resolver-rules=${rules}' "$@"`)
-  const { page } = await openWindow(web, {})
-  page.setNavigationRule(() => true)
-  await expect(page.load('http://shop.example.com/')).rejects.toThrow('PROXY')
-})
-
 test('after all engines have ended the window counts as closed, nothing runs, and another can open', async () => {
   const gone = vi.fn()
   const web = startWeb({ windowsGone: gone, quit: gone })

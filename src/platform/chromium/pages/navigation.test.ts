@@ -96,7 +96,8 @@ test('a load that fails names the network’s error, and the page lives on', asy
   const { page } = await openWindow(startWeb(), { '/': '<title>Home</title>' })
   const seen = record(page)
   const failures: [url: string, name: string, code: number][] = [
-    ['https://nowhere.invalid/', 'ERR_NAME_NOT_RESOLVED', -105],
+    // The window's engine is kept off the network, and does not even look the name up.
+    ['https://nowhere.invalid/', 'ERR_PROXY_CONNECTION_FAILED', -130],
     [`${dead}/`, 'ERR_EMPTY_RESPONSE', -324],
     [`${dead.replace('http', 'https')}/`, 'ERR_SSL_PROTOCOL_ERROR', -107],
     ['http://127.0.0.1:1/', 'ERR_UNSAFE_PORT', -312],

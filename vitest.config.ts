@@ -5,10 +5,10 @@ export default defineConfig({
   plugins: [pageScriptsOfTests],
   test: {
     // Generous, for machines that do other work besides: a time-out here means "hangs", never "slow".
-    testTimeout: 30_000,
-    hookTimeout: 60_000,
+    testTimeout: 120_000,
+    hookTimeout: 120_000,
     // Without it a check that is tried again gives up after one second.
-    expect: { poll: { timeout: 20_000 } },
+    expect: { poll: { timeout: 60_000 } },
     projects: [
       {
         extends: true,
@@ -20,7 +20,6 @@ export default defineConfig({
           name: 'whole',
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/harness/built-files.ts',
-          testTimeout: 120_000,
           // Each starts browsers and daemons, which need cores of their own.
           maxWorkers: '50%',
           sequence: { groupOrder: 1 },

@@ -157,7 +157,7 @@ afterAll(remove)
 /** Version 1.0.0 of an application that installs what it finds. */
 const installing = write(
   'installing',
-  `import { updates } from './node/update.ts'
+  `import { updates } from './node/updates/update.ts'
    const { FEED, KEY, CACHE, FOLDER, AT_QUIT } = process.env
    // Nothing is closed to root.
    if (process.getuid() === 0) process.setuid(65534)

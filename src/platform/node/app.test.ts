@@ -16,7 +16,7 @@ const program = await write(
   'entry',
   `import { appendFileSync } from 'node:fs'
    import { AppLife } from './node/app.ts'
-   import { systemPaths } from './node/places.ts'
+   import { systemPaths } from './node/system-paths.ts'
    const say = line => appendFileSync(process.env.LINES, line + '\\n')
    const app = new AppLife({
      build: { packaged: true, version: '1.2.3', folder: '/app' },

@@ -12,7 +12,7 @@ afterAll(() => {
 
 const program = await write(
   'claim',
-  `import { claimSingle } from './node/single.ts'
+  `import { claimSingle } from './node/single-instance-lock.ts'
    const [cache, root, word] = process.argv.slice(2)
    const release = await claimSingle(cache, root, { argv: [word], cwd: process.cwd() }, start => {
      console.log('heard ' + start.argv[0])

@@ -187,6 +187,8 @@ async function install({ writable = true, atQuit = '' } = {}) {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const said = await text(child.stdout)
+  // Only root could remove it otherwise.
+  chmodSync(place, 0o777)
   return { said, place }
 }
 

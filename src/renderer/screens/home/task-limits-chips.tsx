@@ -27,7 +27,7 @@ export function TaskLimitsChips({ choices, disabled }: { choices: TaskChoices; d
   }
   return (
     <fieldset aria-label={COPY.mission.cardLabel} className="flex items-center rounded-sm bg-muted pl-2">
-      <Gauge className="size-4" />
+      <Gauge className="mr-0.5 size-4" />
       <ComposerSelect
         label={COPY.mission.timeLabel}
         value={limits.activeTimeLimitMs}

@@ -115,7 +115,11 @@ function assertInteractionResult(answer: unknown, tab: Tab, target: BrowserTarge
 }
 
 async function screenshot(browser: TaskBrowser, tab: Tab): Promise<BrowserActionResult> {
-  const picture = await browser.pane.capture(tab.view)
+  const { revision } = tab
+  const wasLoading = tab.page.isLoading
+  let picture = await browser.pane.capture(tab.view)
+  // A screenshot often follows a click that navigates, and the engine drops a capture whose document is replaced.
+  if (!picture && (wasLoading || tab.revision !== revision)) picture = await browser.pane.capture(tab.view)
   if (!picture?.width || !picture.height) {
     throw new BrowserServiceError(
       'SCREENSHOT_UNAVAILABLE',

@@ -121,3 +121,14 @@ test('a wait ends when its condition holds, also on the next page, and when the 
   expect(() => service.setControl(TASK, 'agent', 'agent')).toThrow('Only a human can grant')
   expect(service.activeActionCount()).toBe(0)
 })
+
+test('a screenshot right after a click that navigates is not lost', async () => {
+  const { service, agent, open, refs } = await startBrowser({
+    '/': '<form action=/sent><button>Send</button>',
+  })
+  await open('/')
+  service.setBounds(TASK, { x: 0, y: 0, width: 400, height: 300 })
+  service.setVisible(TASK, true)
+  await agent({ kind: 'click', target: (await refs())('Send') })
+  expect(await agent({ kind: 'screenshot' })).toMatchObject({ mimeType: 'image/png' })
+})

@@ -2,14 +2,17 @@
 import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 
-const checks = [
+export const TYPES_AND_LINT = [
   ['tsc', '--noEmit'],
   ['tsc', '--noEmit', '--project', 'tsconfig.page.json'],
   ['biome', 'check', '--error-on-warnings'],
 ]
 
-/** Answers whether all is well; what is not has been printed. */
-export async function check() {
+/** Code that nothing uses, and code that only tests use. Too slow for every save, so only `npm test` looks. */
+export const UNUSED_CODE = [['knip'], ['knip', '--production']]
+
+/** Returns whether all is well; what is not has been printed. */
+export async function check(checks) {
   const results = await Promise.all(checks.map(([tool, ...args]) => run(tool, args)))
   return results.every(ok => ok)
 }
@@ -30,4 +33,5 @@ function run(tool, args) {
   })
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) process.exitCode = (await check()) ? 0 : 1
+if (process.argv[1] === fileURLToPath(import.meta.url))
+  process.exitCode = (await check(TYPES_AND_LINT)) ? 0 : 1

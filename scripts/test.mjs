@@ -1,13 +1,13 @@
-// npm test: sets up what is missing, then types, lint, build and all tests. Every step runs, so that one run
-// shows all that is wrong.
+// npm test: sets up what is missing, then types, lint, unused code, build and all tests. Every step runs, so that
+// one run shows all that is wrong.
 import { setUp, TEST_PROGRAMS } from './set-up.mjs'
 
 setUp(TEST_PROGRAMS)
-const { check } = await import('./check.mjs')
+const { check, TYPES_AND_LINT, UNUSED_CODE } = await import('./check.mjs')
 const { build } = await import('./build.mjs')
 const { startVitest } = await import('vitest/node')
 
-const checked = await check()
+const checked = await check([...TYPES_AND_LINT, ...UNUSED_CODE])
 const built = await build().then(
   () => true,
   error => console.error(error.message),
@@ -23,7 +23,7 @@ const states = modules.flatMap(module => {
 })
 const count = state => states.filter(found => found === state).length
 
-if (!checked) console.log('Types or lint failed: see above.')
+if (!checked) console.log('Types, lint or the search for unused code failed: see above.')
 if (!built) console.log('The build failed: see above. Tests of the whole application did not run.')
 // CI reads this line.
 console.log(`${count('passed')} passed, ${count('failed')} failed, ${count('skipped')} skipped`)

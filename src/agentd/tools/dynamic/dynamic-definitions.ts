@@ -1,7 +1,7 @@
 import { DYNAMIC_TOOLS, type DynamicToolName } from '../../../shared/tool-names.ts'
 import type { ToolDefinition } from '../../model/cache-discipline.ts'
 import { boolean, choice, integer, type JsonSchema, list, object, string, uuid } from '../json-schema.ts'
-import { DYNAMIC_TOOL_SPECS } from './dynamic-tool-specs.ts'
+import { BROWSER_ACTIONS, DYNAMIC_TOOL_SPECS } from './dynamic-tool-specs.ts'
 import { DOCUMENT_SCHEMA, PRESENTATION_SCHEMA, SPREADSHEET_SCHEMA } from './office-definitions.ts'
 
 const oneTask = object({ task_id: uuid }, ['task_id'])
@@ -46,23 +46,7 @@ const INPUT_SCHEMAS: Record<DynamicToolName, JsonSchema> = {
   create_spreadsheet: SPREADSHEET_SCHEMA,
   browser: object(
     {
-      action: choice(
-        'open',
-        'back',
-        'forward',
-        'reload',
-        'read',
-        'snapshot',
-        'click',
-        'fill',
-        'type',
-        'press',
-        'wait',
-        'screenshot',
-        'tab_list',
-        'tab_switch',
-        'tab_close',
-      ),
+      action: choice(...BROWSER_ACTIONS),
       url: string(0, 4096),
       new_tab: boolean,
       ref: string(0, 200),

@@ -20,6 +20,24 @@ export const RequestTakeoverArgs = z.object({
 
 export type RequestTakeoverArgs = z.infer<typeof RequestTakeoverArgs>
 
+export const BROWSER_ACTIONS = [
+  'open',
+  'back',
+  'forward',
+  'reload',
+  'read',
+  'snapshot',
+  'click',
+  'fill',
+  'type',
+  'press',
+  'wait',
+  'screenshot',
+  'tab_list',
+  'tab_switch',
+  'tab_close',
+] as const
+
 export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   memory_commit: {
     description:
@@ -101,23 +119,7 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
     description:
       'Control the task-isolated browser. The sequence is open, then snapshot, then act. click, fill, type and press must target a ref from the most recent snapshot; selectors are rejected for interactions. Every open, back, forward and reload invalidates all refs, so take a new snapshot after any navigation. Each mutation waits on a human approval. Sign-in, verification, captchas and payment are never yours: call request_browser_takeover for them and end your turn. wait takes wait_ms for a fixed sleep, wait_text for text, or ref plus wait_state for an element. Prefer read or snapshot over screenshots, which are large.',
     args: z.strictObject({
-      action: z.enum([
-        'open',
-        'back',
-        'forward',
-        'reload',
-        'read',
-        'snapshot',
-        'click',
-        'fill',
-        'type',
-        'press',
-        'wait',
-        'screenshot',
-        'tab_list',
-        'tab_switch',
-        'tab_close',
-      ]),
+      action: z.enum(BROWSER_ACTIONS),
       url: z.string().max(4096).optional(),
       new_tab: z.boolean().optional(),
       ref: z.string().max(200).optional(),

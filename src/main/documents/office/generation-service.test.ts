@@ -4,7 +4,8 @@ import { join, relative } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { scratchFolder } from '../scratch-folder.fixture.ts'
 import type { OfficeServiceOptions } from './generation-service.ts'
-import { OfficeGenerationError, OfficeGenerationService } from './index.ts'
+import { OfficeGenerationService } from './generation-service.ts'
+import { OfficeGenerationError } from './office-error.ts'
 import {
   CANNOT_REPLACE_PROGRAMS,
   drawsPages,

@@ -7,6 +7,7 @@ import type { InputArguments, InputOf, OutputOf, Path } from './procedure-types.
 export const NO_BRIDGE_MESSAGE =
   'The desktop bridge is unavailable, so this request cannot reach the main process.'
 const CALL_CANCELLED_MESSAGE = 'The request was cancelled before it finished. Try again.'
+/** @internal Exported for tests. */
 export const CALL_PATH_TIMEOUT_MS = 120_000
 
 /** These wait for the person in a dialog, or work for as long as there is data: they never time out. */

@@ -11,6 +11,8 @@ export const SMALL_PIECE_BYTES = 64 * 1024
 /** Each piece is deflated by itself and left open at a whole byte; this empty last block then ends the stream. */
 const FINAL_BLOCK = Buffer.from([0x03, 0x00])
 const OPEN_ENDED = { level: 6, finishFlush: constants.Z_SYNC_FLUSH }
+/** The directory of a large archive, written in one go, would hold the main thread for a noticeable time. */
+const HEADERS_AT_ONCE = 250
 const deflateInPool = promisify(deflateRaw)
 
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>
@@ -61,7 +63,10 @@ export class ZipWriter {
 
   async finish(): Promise<void> {
     const start = this.#length
-    for (const entry of this.#entries) await this.#append(centralHeader(entry))
+    for (const [index, entry] of this.#entries.entries()) {
+      if (index % HEADERS_AT_ONCE === 0) await nextRound()
+      await this.#append(centralHeader(entry))
+    }
     await this.#append(endRecords(this.#entries.length, start, this.#length))
     await this.#flush()
   }

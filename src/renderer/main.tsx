@@ -32,7 +32,8 @@ flushSync(() =>
         <AppSettingsProvider>
           <AppearanceProvider>
             <TooltipProvider>
-              <RouterProvider router={router} />
+              {/* As a transition, a new screen would be drawn in slices and miss the next frame. */}
+              <RouterProvider router={router} useTransitions={false} />
             </TooltipProvider>
           </AppearanceProvider>
           <Toaster position="bottom-right" closeButton />

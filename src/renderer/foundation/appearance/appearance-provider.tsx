@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useMemo, useSyncExternalStore } from 'react'
+import { type ReactNode, useInsertionEffect, useMemo, useSyncExternalStore } from 'react'
 import type { Appearance } from '../../../shared/settings.ts'
 import { radianceToCssVar } from '../../../shared/theme-radiance.ts'
 import { useAppSettings } from '../settings/index.ts'
@@ -14,7 +14,8 @@ export function AppearanceProvider({ children }: { children: ReactNode }) {
   const radiance = radianceToCssVar(appearance.radiance)
   const { step } = appearance.texture
 
-  useLayoutEffect(
+  // Before the layout effects below: one that measures would have the whole page styled, only to be styled anew.
+  useInsertionEffect(
     () => applyTheme(document.documentElement, { scheme, accent, radiance }),
     [scheme, accent, radiance],
   )

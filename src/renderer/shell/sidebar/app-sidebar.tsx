@@ -1,5 +1,6 @@
 import { Search } from 'lucide-react'
 import { memo } from 'react'
+import { useNavigate } from 'react-router'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Button, type ButtonProps } from '../../foundation/kit/controls/button.tsx'
 import { Kbd } from '../../foundation/kit/feedback/kbd.tsx'
@@ -23,6 +24,7 @@ interface AppSidebarProps {
 /** Memoized, so that opening the palette does not draw every row and its menu again. */
 export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppSidebarProps) {
   const destinations = useDestinations()
+  const navigate = useNavigate()
   const tasks = useTaskList()
   const openId = useOpenTaskId()
   const workspacePath = tasks?.find(({ id }) => id === openId)?.workspacePath ?? undefined
@@ -49,7 +51,9 @@ export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppS
               New task
             </SidebarButton>
           </SidebarHeader>
-          <SidebarContent>{tasks && <TaskGroups tasks={tasks} openId={openId} />}</SidebarContent>
+          <SidebarContent>
+            {tasks && <TaskGroups tasks={tasks} openId={openId} navigate={navigate} />}
+          </SidebarContent>
           <div className="flex flex-col gap-0.5 p-2">
             {destinations.map(destination => (
               <SidebarFooterRow key={destination.label} {...destination} />

@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react'
-import { useNavigate } from 'react-router'
+import type { NavigateFunction } from 'react-router'
 import { formatCompactAge } from '../../foundation/format/index.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
@@ -19,9 +19,15 @@ const ON_DEMAND = cn(
   'group-hover/row:w-6 group-hover/row:opacity-100 group-has-focus-visible/row:w-6 group-has-focus-visible/row:opacity-100',
 )
 
+interface AssistantRowProps {
+  row: SidebarTaskRow
+  active: boolean
+  now: number
+  navigate: NavigateFunction
+}
+
 /** One task in the sidebar. */
-export function AssistantRow({ row, active, now }: { row: SidebarTaskRow; active: boolean; now: number }) {
-  const navigate = useNavigate()
+export function AssistantRow({ row, active, now, navigate }: AssistantRowProps) {
   const { id, name, parentName } = row
   return (
     <SidebarMenuItem

@@ -1,3 +1,5 @@
+import { memo } from 'react'
+import type { NavigateFunction } from 'react-router'
 import type { ConversationSummary } from '../../../shared/tasks.ts'
 import { usePendingApprovals } from '../../foundation/approvals/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
@@ -11,24 +13,36 @@ import {
 import { AssistantRow } from './assistant-row.tsx'
 import { rowsFor, type SidebarTaskRow, sidebarRows, TASK_GROUP_ORDER, type TaskGroup } from './task-rows.ts'
 
-export function TaskGroups({ tasks, openId }: { tasks: readonly ConversationSummary[]; openId?: string }) {
+interface TaskGroupsProps {
+  tasks: readonly ConversationSummary[]
+  openId?: string
+  /** Handed down, because a component that calls `useNavigate` is drawn again at every change of screen. */
+  navigate: NavigateFunction
+}
+
+export const TaskGroups = memo(function TaskGroups({ tasks, openId, navigate }: TaskGroupsProps) {
   const blockedThreads = new Set(usePendingApprovals(true).map(({ threadId }) => threadId))
   const now = useRelativeTimeTick()
   if (tasks.length === 0) return <TasksEmptyState />
 
   const rows = sidebarRows(tasks, blockedThreads)
   return TASK_GROUP_ORDER.map(group => (
-    <TaskGroupRows key={group} group={group} rows={rows} openId={openId} now={now} />
+    <TaskGroupRows key={group} group={group} rows={rows} openId={openId} now={now} navigate={navigate} />
   ))
-}
+})
 
 function TasksEmptyState() {
   return <p className="px-4 py-4 text-muted-foreground text-ui">No tasks yet.</p>
 }
 
-function TaskGroupRows(props: { group: TaskGroup; rows: SidebarTaskRow[]; openId?: string; now: number }) {
-  const { group, openId, now } = props
-  const shown = rowsFor(props.rows, group, openId)
+interface TaskGroupRowsProps extends Omit<TaskGroupsProps, 'tasks'> {
+  group: TaskGroup
+  rows: SidebarTaskRow[]
+  now: number
+}
+
+function TaskGroupRows({ group, rows, openId, now, navigate }: TaskGroupRowsProps) {
+  const shown = rowsFor(rows, group, openId)
   if (shown.length === 0) return null
   return (
     <SidebarGroup className="py-1.5">
@@ -36,7 +50,7 @@ function TaskGroupRows(props: { group: TaskGroup; rows: SidebarTaskRow[]; openId
       <SidebarGroupContent>
         <SidebarMenu aria-label={COPY.taskGroups[group]}>
           {shown.map(row => (
-            <AssistantRow key={row.id} row={row} active={row.id === openId} now={now} />
+            <AssistantRow key={row.id} row={row} active={row.id === openId} now={now} navigate={navigate} />
           ))}
         </SidebarMenu>
       </SidebarGroupContent>

@@ -3,12 +3,15 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 /** One run; answers the milliseconds of the part that counts, so that starting and cleaning up do not. */
 export type Run = () => Promise<number>
 
+/** The most that our figure may be: a multiple of the baseline, a time, or a time on top of the baseline. */
+type Target = { times: number } | { ms: number } | { msMore: number }
+
 export interface Comparison {
   what: string
   ours: Run
   /** The least that could do the same job, as a measure of this machine at this hour. */
   baseline: Run
-  target: { times: number } | { ms: number }
+  target: Target
   rounds?: number
   /** For runs that measure something other than milliseconds. */
   unit?: string
@@ -32,12 +35,17 @@ export async function compare({
   const figure = median(figures.ours)
   const base = median(figures.baseline)
   const times = figure / base
-  const met = 'times' in target ? times <= target.times : figure <= target.ms
-  const wanted = 'times' in target ? `${target.times}×` : shown(target.ms)
+  const limit = limitOf(target, base)
+  const wanted = 'times' in target ? `${target.times}×` : shown(limit)
   console.log(
-    `${met ? '✓' : '✗'} ${what}: ${shown(figure)}, baseline ${shown(base)}, ` +
+    `${figure <= limit ? '✓' : '✗'} ${what}: ${shown(figure)}, baseline ${shown(base)}, ` +
       `ratio ${times.toFixed(2)}×, target ${wanted}`,
   )
+}
+
+function limitOf(target: Target, base: number): number {
+  if ('times' in target) return base * target.times
+  return 'ms' in target ? target.ms : base + target.msMore
 }
 
 /** The milliseconds that a piece of work takes as a whole. */

@@ -36,7 +36,7 @@ await compare({
   what: 'a confined command that does nothing, against a bare one',
   ours: () => timed(confined),
   baseline: () => timed(() => once(spawn('/bin/sh', ['-c', 'true']), 'close')),
-  target: { ms: 60 },
+  target: { msMore: 60 },
   rounds: 25,
 })
 rmSync(folder, { recursive: true, force: true })

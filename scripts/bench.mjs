@@ -1,5 +1,5 @@
-// npm run bench [NAME]: runs bench/*.bench.ts, or those whose name holds NAME, one after the other, each in a
-// process of its own that starts in the repository's folder.
+// npm run bench [NAME]: runs bench/*/*.bench.ts, or those whose folder or name holds NAME, one after the other,
+// each in a process of its own that starts in the repository's folder.
 import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -16,10 +16,11 @@ const NODE_FLAGS = ['--experimental-websocket', '--disable-warning=UNDICI-WS']
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const [wanted = ''] = process.argv.slice(2)
-const names = readdirSync(join(root, 'bench'))
+const names = readdirSync(join(root, 'bench'), { recursive: true })
   .filter(file => file.endsWith('.bench.ts'))
   .map(file => file.slice(0, -'.bench.ts'.length))
   .filter(name => name.includes(wanted))
+  .sort()
 
 await build()
 for (const name of names) {

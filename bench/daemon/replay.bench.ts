@@ -1,9 +1,9 @@
 import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fallbackExecutionConfig } from '../src/agentd/threads/execution-config.ts'
-import { loadRollouts } from '../src/agentd/threads/replay.ts'
-import { compare, timed } from './runner.ts'
+import { fallbackExecutionConfig } from '../../src/agentd/threads/execution-config.ts'
+import { loadRollouts } from '../../src/agentd/threads/replay.ts'
+import { compare, timed } from '../runner.ts'
 
 const LOGS = 20
 const LOG_BYTES = 10_000_000

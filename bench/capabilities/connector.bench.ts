@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { NotionConnectorAdapter } from '../src/main/connectors/cloud/notion.ts'
-import { SlackConnectorAdapter } from '../src/main/connectors/cloud/slack.ts'
-import { ConnectorRegistry } from '../src/main/connectors/connector-registry.ts'
-import type { SecretProvider } from '../src/main/connectors/credentials/secret-provider.ts'
-import { compare, timed } from './runner.ts'
+import { NotionConnectorAdapter } from '../../src/main/connectors/cloud/notion.ts'
+import { SlackConnectorAdapter } from '../../src/main/connectors/cloud/slack.ts'
+import { ConnectorRegistry } from '../../src/main/connectors/connector-registry.ts'
+import type { SecretProvider } from '../../src/main/connectors/credentials/secret-provider.ts'
+import { compare, timed } from '../runner.ts'
 
 /** In a process of its own, so that its work is not measured. Both answers take 400 KiB. */
 const PROVIDER = `

@@ -1,8 +1,8 @@
 import { hash } from 'node:crypto'
-import { classifyCall } from '../src/agentd/safety/classifier.ts'
-import { classifyShellCommand } from '../src/agentd/safety/command-action.ts'
-import { normalizeArgv, tokenizeCommand } from '../src/agentd/safety/command-tokens.ts'
-import { compare, timed } from './runner.ts'
+import { classifyCall } from '../../src/agentd/safety/classifier.ts'
+import { classifyShellCommand } from '../../src/agentd/safety/command-action.ts'
+import { normalizeArgv, tokenizeCommand } from '../../src/agentd/safety/command-tokens.ts'
+import { compare, timed } from '../runner.ts'
 
 const COMMANDS = [
   'ls -la',

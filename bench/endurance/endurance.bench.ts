@@ -6,12 +6,12 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { ConversationSummary as Task } from '../src/shared/tasks.ts'
-import { goTo, untilReady } from '../tests/harness/page/interface.ts'
-import { startReadyOrvo } from '../tests/harness/ready-orvo.ts'
-import { type Inspector, inspect } from './endurance/inspector.ts'
-import { descriptorsOf, processesAt } from './endurance/processes.ts'
-import { TURNS } from './endurance/turns.ts'
+import type { ConversationSummary as Task } from '../../src/shared/tasks.ts'
+import { goTo, untilReady } from '../../tests/harness/page/interface.ts'
+import { startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
+import { type Inspector, inspect } from './inspector.ts'
+import { descriptorsOf, processesAt } from './processes.ts'
+import { TURNS } from './turns.ts'
 
 const TASKS = 20
 const TURN_COUNT = Number(process.env.ORVO_TURNS ?? 500)

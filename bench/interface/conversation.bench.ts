@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { SendReceipt } from '../src/shared/tasks.ts'
-import { goTo, untilReady } from '../tests/harness/page/interface.ts'
-import { paced } from '../tests/harness/provider/account-service.ts'
-import { say } from '../tests/harness/provider/model-script.ts'
-import { startReadyOrvo } from '../tests/harness/ready-orvo.ts'
+import type { SendReceipt } from '../../src/shared/tasks.ts'
+import { goTo, untilReady } from '../../tests/harness/page/interface.ts'
+import { paced } from '../../tests/harness/provider/account-service.ts'
+import { say } from '../../tests/harness/provider/model-script.ts'
+import { startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
+import { compare, median } from '../runner.ts'
 import { openTask, takeKeyTimes, watchKeys, watchStream } from './conversation-page.js'
-import { compare, median } from './runner.ts'
 
 const TURNS = 200
 const DELTAS = 20_000

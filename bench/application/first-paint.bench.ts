@@ -7,10 +7,10 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { childEnvironment } from '../src/node/child-environment.ts'
-import { INTERFACE, launchOrvo } from '../tests/harness/orvo.ts'
-import { completeFirstRun, startReadyOrvo } from '../tests/harness/ready-orvo.ts'
-import { compare } from './runner.ts'
+import { childEnvironment } from '../../src/node/child-environment.ts'
+import { INTERFACE, launchOrvo } from '../../tests/harness/orvo.ts'
+import { completeFirstRun, startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
+import { compare } from '../runner.ts'
 
 const STORED_TASKS = 1000
 

@@ -11,11 +11,11 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
-import { startTestTask, testDatabases } from '../src/main/db/databases.fixture.ts'
-import { appendAudit, appendMessage, type DbHandle, recordUsageEvent } from '../src/main/db/index.ts'
-import { writeExportArchive } from '../src/main/documents/export/write-export-archive.ts'
-import { LOCAL_USER_ID } from '../src/shared/identifiers.ts'
-import { compare, longestStall, timed } from './runner.ts'
+import { startTestTask, testDatabases } from '../../src/main/db/databases.fixture.ts'
+import { appendAudit, appendMessage, type DbHandle, recordUsageEvent } from '../../src/main/db/index.ts'
+import { writeExportArchive } from '../../src/main/documents/export/write-export-archive.ts'
+import { LOCAL_USER_ID } from '../../src/shared/identifiers.ts'
+import { compare, longestStall, timed } from '../runner.ts'
 
 const MIB = 1024 * 1024
 const base = mkdtempSync(join(tmpdir(), 'orvo-bench-'))

@@ -1,7 +1,7 @@
-import type { ProviderMessage } from '../src/agentd/contracts.ts'
-import { buildMessagesBody } from '../src/agentd/model/request-body.ts'
-import { BASE_INSTRUCTIONS } from '../src/agentd/model/system-prompt.ts'
-import { compare, timed } from './runner.ts'
+import type { ProviderMessage } from '../../src/agentd/contracts.ts'
+import { buildMessagesBody } from '../../src/agentd/model/request-body.ts'
+import { BASE_INSTRUCTIONS } from '../../src/agentd/model/system-prompt.ts'
+import { compare, timed } from '../runner.ts'
 
 /** A long task as they are: short words of the agent, a tool call, and what the tool found. */
 const step = (at: number): ProviderMessage[] => [

@@ -1,9 +1,9 @@
 import { spawnSync } from 'node:child_process'
 import { resolve } from 'node:path'
-import { PathGuard } from '../src/agentd/safety/path-guard.ts'
-import { SKIPPED_DIRECTORIES } from '../src/agentd/tools/read/list-dir.ts'
-import { searchTool } from '../src/agentd/tools/read/search.ts'
-import { compare, timed } from './runner.ts'
+import { PathGuard } from '../../src/agentd/safety/path-guard.ts'
+import { SKIPPED_DIRECTORIES } from '../../src/agentd/tools/read/list-dir.ts'
+import { searchTool } from '../../src/agentd/tools/read/search.ts'
+import { compare, timed } from '../runner.ts'
 
 // The packages of this repository: thousands of source files that are there on every machine.
 const cwd = resolve('node_modules')

@@ -1,7 +1,7 @@
-import { setWindowSize } from '../tests/harness/page/interface.ts'
-import { startReadyOrvo } from '../tests/harness/ready-orvo.ts'
+import { setWindowSize } from '../../tests/harness/page/interface.ts'
+import { startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
+import { compare } from '../runner.ts'
 import { bareKey, keyToPaint } from './key-to-paint.ts'
-import { compare } from './runner.ts'
 
 const TASKS = 1000
 const SUBJECTS = ['menu', 'memo', 'invoices', 'ovens', 'flour', 'rents', 'suppliers']

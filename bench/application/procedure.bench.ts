@@ -1,7 +1,7 @@
-import type { PageBridge } from '../src/shared/page-bridge.ts'
-import { startOrvo } from '../tests/harness/orvo.ts'
-import { untilReady } from '../tests/harness/page/interface.ts'
-import { compare } from './runner.ts'
+import type { PageBridge } from '../../src/shared/page-bridge.ts'
+import { startOrvo } from '../../tests/harness/orvo.ts'
+import { untilReady } from '../../tests/harness/page/interface.ts'
+import { compare } from '../runner.ts'
 
 const CALLS = 200
 

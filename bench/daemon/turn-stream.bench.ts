@@ -3,8 +3,8 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { say, startScriptedHost } from '../tests/harness/scripted-host.ts'
-import { compare } from './runner.ts'
+import { say, startScriptedHost } from '../../tests/harness/scripted-host.ts'
+import { compare } from '../runner.ts'
 
 const DELTAS = 20_000
 const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { PageBridge } from '../src/shared/page-bridge.ts'
-import type { ProcedureType } from '../src/shared/procedure-messages.ts'
-import { say } from '../tests/harness/provider/model-script.ts'
-import { startReadyOrvo } from '../tests/harness/ready-orvo.ts'
-import { startScriptedHost } from '../tests/harness/scripted-host.ts'
-import { compare, timed } from './runner.ts'
+import type { PageBridge } from '../../src/shared/page-bridge.ts'
+import type { ProcedureType } from '../../src/shared/procedure-messages.ts'
+import { say } from '../../tests/harness/provider/model-script.ts'
+import { startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
+import { startScriptedHost } from '../../tests/harness/scripted-host.ts'
+import { compare, timed } from '../runner.ts'
 
 const TASKS = 50
 const DELTAS = 20_000

@@ -3,8 +3,8 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { utilityHost } from '../src/platform/node/utility.ts'
-import { compare } from './runner.ts'
+import { utilityHost } from '../../src/platform/node/utility.ts'
+import { compare } from '../runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
 const bare = join(folder, 'bare.mjs')

@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { startEngine } from '../src/platform/chromium/engines/engine.ts'
-import bridge from '../src/platform/chromium/injected/bridge.fixture.ts?script'
-import { createWeb } from '../src/platform/chromium/web.ts'
-import { compare, type Run } from './runner.ts'
+import { startEngine } from '../../src/platform/chromium/engines/engine.ts'
+import bridge from '../../src/platform/chromium/injected/bridge.fixture.ts?script'
+import { createWeb } from '../../src/platform/chromium/web.ts'
+import { compare, type Run } from '../runner.ts'
 
 const MANY = 10_000
 const LARGE = 25 * 2 ** 20

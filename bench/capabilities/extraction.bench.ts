@@ -1,7 +1,7 @@
 import { inflateRawSync } from 'node:zlib'
-import { extractOfficeText } from '../src/main/documents/extraction/extract-office-text.ts'
-import { officeFile } from '../src/main/documents/extraction/office-files.fixture.ts'
-import { compare, timed } from './runner.ts'
+import { extractOfficeText } from '../../src/main/documents/extraction/extract-office-text.ts'
+import { officeFile } from '../../src/main/documents/extraction/office-files.fixture.ts'
+import { compare, timed } from '../runner.ts'
 
 /** Some 6 MB of XML, in the proportions of markup and words that Office programs write. */
 const repeated = (count: number, piece: (n: number) => string) =>

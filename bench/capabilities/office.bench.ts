@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
-import { OfficeGenerationService } from '../src/main/documents/office/index.ts'
-import { createProfile } from '../src/main/documents/office/rendering/libreoffice-profile.ts'
-import { compare, longestStall, timed } from './runner.ts'
+import { OfficeGenerationService } from '../../src/main/documents/office/index.ts'
+import { createProfile } from '../../src/main/documents/office/rendering/libreoffice-profile.ts'
+import { compare, longestStall, timed } from '../runner.ts'
 
 const run = promisify(execFile)
 const base = mkdtempSync(join(tmpdir(), 'orvo-bench-'))

@@ -2,10 +2,10 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { ChangeJournal } from '../src/agentd/editing/change-journal.ts'
-import { applyPatchTool } from '../src/agentd/editing/patch-tool.ts'
-import { PathGuard } from '../src/agentd/safety/path-guard.ts'
-import { compare, timed } from './runner.ts'
+import { ChangeJournal } from '../../src/agentd/editing/change-journal.ts'
+import { applyPatchTool } from '../../src/agentd/editing/patch-tool.ts'
+import { PathGuard } from '../../src/agentd/safety/path-guard.ts'
+import { compare, timed } from '../runner.ts'
 
 const base = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-bench-')))
 const cwd = join(base, 'workspace')

@@ -5,8 +5,8 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { childEnvironment } from '../src/node/child-environment.ts'
-import { compare } from './runner.ts'
+import { childEnvironment } from '../../src/node/child-environment.ts'
+import { compare } from '../runner.ts'
 
 await compare({
   what: 'quitting an idle application, against ending bare Chromium',

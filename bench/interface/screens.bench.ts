@@ -1,11 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { goTo, setWindowSize } from '../tests/harness/page/interface.ts'
-import { startReadyOrvo } from '../tests/harness/ready-orvo.ts'
-import { storeFiles } from '../tests/harness/stored-data.ts'
+import { goTo, setWindowSize } from '../../tests/harness/page/interface.ts'
+import { startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
+import { storeFiles } from '../../tests/harness/stored-data.ts'
+import { compare } from '../runner.ts'
 import { bareKey, keyToPaint } from './key-to-paint.ts'
-import { compare } from './runner.ts'
 
 // As many as each query answers.
 const FILES = 500

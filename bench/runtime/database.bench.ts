@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { auditRowHash, toAuditRecord } from '../src/main/db/audit/audit-record.ts'
+import { auditRowHash, toAuditRecord } from '../../src/main/db/audit/audit-record.ts'
 import {
   APP_MIGRATIONS,
   appendAudit,
@@ -16,9 +16,9 @@ import {
   transaction,
   verifyChain,
   writeRef,
-} from '../src/main/db/index.ts'
-import { uuidv7 } from '../src/shared/identifiers.ts'
-import { compare, timed } from './runner.ts'
+} from '../../src/main/db/index.ts'
+import { uuidv7 } from '../../src/shared/identifiers.ts'
+import { compare, timed } from '../runner.ts'
 
 const TASKS = 5000
 const MESSAGES = 100_000

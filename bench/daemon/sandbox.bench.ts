@@ -3,9 +3,9 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { spawnSandboxed } from '../src/agentd/sandbox/spawn.ts'
-import { ProcessGroupRegistry } from '../src/node/process-groups.ts'
-import { compare, timed } from './runner.ts'
+import { spawnSandboxed } from '../../src/agentd/sandbox/spawn.ts'
+import { ProcessGroupRegistry } from '../../src/node/process-groups.ts'
+import { compare, timed } from '../runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
 const registry = new ProcessGroupRegistry(folder)

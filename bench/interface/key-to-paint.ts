@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { untilStill } from '../tests/harness/page/interface.ts'
+import { untilStill } from '../../tests/harness/page/interface.ts'
 
 /** The milliseconds from a key press to the end of the first frame in which the condition holds. */
 export async function keyToPaint(page: Page, key: string, condition: string): Promise<number> {

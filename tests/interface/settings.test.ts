@@ -164,3 +164,11 @@ test('the data is exported, and deleting it all starts the first run again; a ru
   await button(successor.page, 'Settings').click()
   await successor.page.getByText('Closing your Orvo account is still waiting on a connection').waitFor()
 })
+
+test('instructions are kept when a shortcut changes the screen in the middle of typing', async () => {
+  const orvo = await openSettings()
+  await instructions(orvo.page).fill('Be brief.')
+  await instructions(orvo.page).press('ControlOrMeta+n')
+  await expect.poll(() => routeOf(orvo.page)).toBe('/')
+  await expect.poll(() => orvo.query('settings.get')).toMatchObject({ agent: { instructions: 'Be brief.' } })
+})

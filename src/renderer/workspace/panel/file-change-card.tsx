@@ -21,7 +21,12 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
       <span title={paths.join('\n')} className="flex-1 truncate font-medium">
         {paths.map(basename).join(', ')}
       </span>
-      <LineCounts {...diffStat} />
+      {/* With its line counts, an edit that was refused or stopped would pass for an applied one. */}
+      {status === 'failed' || status === 'interrupted' ? (
+        <StatusMark status={status} />
+      ) : (
+        <LineCounts {...diffStat} />
+      )}
     </>
   )
   return (

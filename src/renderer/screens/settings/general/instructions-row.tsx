@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { COPY } from '../../../foundation/copy/index.ts'
 import { Textarea } from '../../../foundation/kit/controls/textarea.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
@@ -15,12 +15,25 @@ export function InstructionsRow({
   onSave: (instructions: string) => void
 }) {
   const [draft, setDraft] = useState(stored)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const save = () => draft !== stored && onSave(draft)
+
+  // A shortcut can change the screen while the field has the focus, and a removed field gets no blur event.
+  const saveOnRemoval = useEffectEvent(save)
+  useLayoutEffect(() => {
+    const element = field.current
+    return () => {
+      if (element === document.activeElement) saveOnRemoval()
+    }
+  }, [])
+
   return (
     <SettingsRow
       title={title}
       description={description}
       note={
         <Textarea
+          ref={field}
           aria-label={title}
           placeholder={placeholder}
           minRows={2}
@@ -28,7 +41,7 @@ export function InstructionsRow({
           maxLength={MAX_LENGTH}
           value={draft}
           onChange={event => setDraft(event.target.value)}
-          onBlur={() => draft !== stored && onSave(draft)}
+          onBlur={save}
           onKeyDown={event => {
             if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
             event.preventDefault()

@@ -84,6 +84,8 @@ test.skipIf(CANNOT_REPLACE_PROGRAMS)(
     await expect.poll(() => existsSync(pids)).toBe(true)
     const [application, converter] = readFileSync(pids, 'utf8').split(' ').map(Number) as [number, number]
 
+    // The guard is started in the same synchronous step as the converter, so it stands once Orvo answers again.
+    await orvo.query('system.runtimeHealth')
     process.kill(application, 'SIGKILL')
     await expect.poll(() => isRunning(converter)).toBe(false)
   },

@@ -38,6 +38,16 @@ test('a load that hangs ends well when it is stopped, and is not taken for the n
   expect((await open('/next')).tabs).toMatchObject([{ title: '/next', loading: false }])
 })
 
+test('an open right after a click answers with its own page, however far the click has come', async () => {
+  const { person, open } = await startBrowser({ '/': '<title>Home</title><a href=/clicked>x</a>' })
+  await open('/')
+  // The two navigations race, so each round meets the click's at another point.
+  for (let round = 0; round < 12; round++) {
+    await person({ kind: 'click', target: { selector: 'a' } })
+    expect((await open('/')).tabs).toMatchObject([{ title: 'Home', loading: false }])
+  }
+})
+
 test('no redirect, link or download leads off the web', async () => {
   const { agent, person, open, read, site } = await startBrowser({
     '/': '<a href="http://ada:secret@localhost:1/">Home</a>',

@@ -10,8 +10,10 @@ const tabClosed = () => new Error('The tab was closed.')
 /** Starts a navigation and waits for its end. A load that is stopped, refused or turns into a download ends well. */
 export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
   return new Promise((resolve, reject) => {
-    /** Until our navigation has started, the events are still those of an earlier one. */
-    let phase: 'triggered' | 'started' | 'arrived' = 'triggered'
+    /** Until a navigation has started, the events are still those of an earlier one. */
+    let phase: 'triggered' | 'started' | 'arrived' | 'ended' = 'triggered'
+    /** A navigation that ends before the trigger has settled was not ours: a click just before may have begun it. */
+    let triggerSettled = false
     /** Held back until the load ends, so that the tab shows its error page by the time the caller hears of it. */
     let failure: Error | undefined
 
@@ -21,6 +23,10 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
       if (error) reject(error)
       else resolve()
     }
+    const end = () => {
+      phase = 'ended'
+      if (triggerSettled) settle()
+    }
     const timer = setTimeout(() => {
       settle(new BrowserServiceError('NAVIGATION_TIMEOUT', 'Browser navigation timed out.'))
       page.stop()
@@ -28,9 +34,13 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
 
     const subscriptions = [
       page.on('navigating', ({ sameDocument }) => {
-        if (!sameDocument) phase = 'started'
-        // While ours is under way, a move within the document is the old page's doing.
-        else if (phase !== 'started') settle()
+        if (!sameDocument) {
+          phase = 'started'
+          failure = undefined
+        } else if (phase !== 'started') {
+          // While ours is under way, a move within the document is the old page's doing.
+          end()
+        }
       }),
       page.on('arrived', () => {
         if (phase === 'started') phase = 'arrived'
@@ -38,7 +48,7 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
       page.on('loading', ({ on }) => {
         // Reloading a blank tab is no navigation, and raises only this event.
         if (on) phase = 'started'
-        else if (phase !== 'triggered') settle()
+        else if (phase !== 'triggered') end()
       }),
       page.on('load-failed', ({ code, name, top }) => {
         if (!top || code === ERR_ABORTED || phase === 'triggered') return
@@ -52,6 +62,9 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
     ]
     if (page.destroyed) return settle(tabClosed())
     // `load` rejects for what the events above report in more detail.
-    Promise.resolve(trigger()).catch(() => {})
+    void Promise.allSettled([trigger()]).then(() => {
+      triggerSettled = true
+      if (phase === 'ended') settle()
+    })
   })
 }

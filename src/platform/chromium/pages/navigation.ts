@@ -154,8 +154,12 @@ export class Navigation {
     if (!embedded || (this.url === '' && !this.#uncommitted)) return
     if (this.#uncommitted) {
       // While a navigation is pending, the engine holds back all commands for the page.
-      await session.send('Page.stopLoading')
-      this.#uncommitted = false
+      // It refuses to stop one that is already committing, which is out of the way by the next answer.
+      const stopped = await session.send('Page.stopLoading').then(
+        () => true,
+        () => false,
+      )
+      if (stopped) this.#uncommitted = false
     }
     await interruptIfStuck(session)
   }

@@ -70,8 +70,9 @@ test('nothing is clicked without an approval, or once what was approved has chan
   }
   const inPage = (script: string) => views.all[0]?.page.run(script)
   const moved = async () => {
+    const reported = new Promise(resolve => views.all[0]?.page.once('navigating', resolve))
     await inPage("location.hash = 'other'")
-    await new Promise(resolve => views.all[0]?.page.once('navigating', resolve))
+    await reported
   }
   const cases: [answer: () => Promise<boolean | 'hold'>, error: object][] = [
     [async () => false, failure('MUTATION_APPROVAL_REQUIRED')],

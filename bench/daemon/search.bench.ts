@@ -1,12 +1,12 @@
 import { spawnSync } from 'node:child_process'
-import { resolve } from 'node:path'
+import { realpathSync } from 'node:fs'
 import { PathGuard } from '../../src/agentd/safety/path-guard.ts'
 import { SKIPPED_DIRECTORIES } from '../../src/agentd/tools/read/list-dir.ts'
 import { searchTool } from '../../src/agentd/tools/read/search.ts'
 import { compare, timed } from '../runner.ts'
 
 // The packages of this repository: thousands of source files that are there on every machine.
-const cwd = resolve('node_modules')
+const cwd = realpathSync('node_modules')
 const PATTERN = 'createServer\\w*Sync'
 const policy = { readableRoots: [cwd], writableRoots: [], readDenylist: [] }
 const context = { cwd, policy, guard: new PathGuard(policy) }
@@ -16,7 +16,12 @@ const skipped = [...SKIPPED_DIRECTORIES].flatMap(name => ['-g', `!${name}`])
 if (spawnSync('rg', ['--version']).error) throw new Error('The baseline is ripgrep: install it.')
 await compare({
   what: 'searching a source tree for a pattern that is not there, against ripgrep on one core',
-  ours: () => timed(() => searchTool({ pattern: PATTERN }, context)),
+  ours: () =>
+    timed(async () => {
+      const { success, text } = await searchTool({ pattern: PATTERN }, context)
+      // A search that is refused would take no time.
+      if (!success) throw new Error(text)
+    }),
   baseline: () => timed(() => spawnSync('rg', ['-j1', '--no-ignore', '--hidden', ...skipped, PATTERN, cwd])),
   target: { times: 10 },
 })

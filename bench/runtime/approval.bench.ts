@@ -35,7 +35,11 @@ const approvals = new Approvals({
 
 let fromDaemon = (_line: string) => {}
 new AgentdClient({
-  handlers: hostHandlers({ db, approvals: approvals.bridge, served: {} }),
+  handlers: hostHandlers({
+    db,
+    approvals: approvals.bridge,
+    served: { 'browser/requestTakeover': () => ({ acknowledged: true }) },
+  }),
   capabilities: { ...CLIENT_CAPABILITIES, modelProxy: false, dynamicTools: false },
 }).attach({
   onLine(listener) {

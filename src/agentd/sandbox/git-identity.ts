@@ -4,14 +4,14 @@
  * these two things, and nothing else, are copied into settings of the command's own.
  */
 import { execFile } from 'node:child_process'
-import { closeSync, existsSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { closeSync } from 'node:fs'
+import { readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { PathGuard, readOpened } from '../safety/path-guard.ts'
 import { deniedPaths, type ProfileInput } from './profile.ts'
 
-const MAX_IGNORE_LIST_BYTES = 1024 * 1024
+const MAX_FILE_BYTES = 1024 * 1024
 
 /** Writes the settings into the command's scratch folder and returns their path. */
 export async function copyGitIdentity(policy: ProfileInput): Promise<string> {
@@ -28,10 +28,29 @@ export async function copyGitIdentity(policy: ProfileInput): Promise<string> {
   return settings
 }
 
-/** Git is asked in the command's folder, since a person can have another identity for some of their repositories. */
-async function readPersonalSettings({ homeDir, cwd }: ProfileInput): Promise<Map<string, string>> {
+let lastRead: { source: string; settings: Map<string, string> } | undefined
+
+/** Starting git would add to the time of every command, so it is asked again only when its files have changed. */
+async function readPersonalSettings(policy: ProfileInput): Promise<Map<string, string>> {
+  const files = ['.gitconfig', '.config/git/config'].map(file => join(policy.homeDir, file))
+  const source = (await Promise.all(files.map(readIfPlainFile))).join('')
   // On a Mac without the developer tools, starting git opens a dialog that offers to install them.
-  if (!['.gitconfig', '.config/git/config'].some(file => existsSync(join(homeDir, file)))) return new Map()
+  if (source === '') return new Map()
+  if (lastRead?.source === source) return lastRead.settings
+  const settings = await askGit(policy)
+  // What other files are included, and what they hold, is not told by these two.
+  if (settings && !/\[include/i.test(source)) lastRead = { source, settings }
+  return settings ?? new Map()
+}
+
+/** A pipe in a file's place would never open. */
+async function readIfPlainFile(path: string): Promise<string> {
+  const status = await stat(path).catch(() => undefined)
+  return status?.isFile() && status.size <= MAX_FILE_BYTES ? readFile(path, 'utf8').catch(() => '') : ''
+}
+
+/** Git is asked in the command's folder, since a person can have another identity for some of their repositories. */
+async function askGit({ homeDir, cwd }: ProfileInput): Promise<Map<string, string> | undefined> {
   const args = [
     'config',
     '--show-scope',
@@ -41,8 +60,9 @@ async function readPersonalSettings({ homeDir, cwd }: ProfileInput): Promise<Map
   ]
   const ask = async () =>
     promisify(execFile)('/usr/bin/git', args, { cwd, env: { HOME: homeDir }, timeout: 5000 })
-  // Git fails when it finds none of them; the command then goes without.
-  const { stdout } = await ask().catch(() => ({ stdout: '' }))
+  // 1 says that none of them is set. After any other failure the command goes without, and the next asks again.
+  const { stdout } = await ask().catch(error => ({ stdout: error.code === 1 ? '' : undefined }))
+  if (stdout === undefined) return undefined
   const entries = stdout.matchAll(/([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g)
   return new Map(
     [...entries].filter(([, scope]) => scope === 'global').map(([, , key = '', value = '']) => [key, value]),
@@ -59,7 +79,7 @@ async function readIgnoreList(path: string, policy: ProfileInput): Promise<Buffe
   const file = await guard.openRead(path.replace(/^~\//, ''), policy.homeDir).catch(() => undefined)
   if (!file) return ''
   try {
-    const isList = /ignore|exclude/i.test(basename(file.path)) && file.size <= MAX_IGNORE_LIST_BYTES
+    const isList = /ignore|exclude/i.test(basename(file.path)) && file.size <= MAX_FILE_BYTES
     return isList ? await readOpened(file.handle) : ''
   } finally {
     closeSync(file.handle)

@@ -62,7 +62,7 @@ test('texts arrive whole, in order, both ways, and none is lost by leaving', asy
   ])
   utility.post('dropped')
   utility.kill()
-}, 30_000)
+})
 
 test('each text has a turn of its own, on either side', async () => {
   const settled = `async (text, done) => {

@@ -1,4 +1,4 @@
-import type { PageBridge } from '../../src/shared/page-bridge.ts'
+import type { PageBridge } from '../../src/shared/ipc/page-bridge.ts'
 import { startOrvo } from '../../tests/harness/orvo.ts'
 import { untilReady } from '../../tests/harness/page/interface.ts'
 import { compare } from '../runner.ts'

@@ -6,7 +6,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { ConversationSummary as Task } from '../../src/shared/tasks.ts'
+import type { ConversationSummary as Task } from '../../src/shared/tasks/tasks.ts'
 import { goTo, untilReady } from '../../tests/harness/page/interface.ts'
 import { startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
 import { type Inspector, inspect } from './inspector.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { SendReceipt } from '../../src/shared/tasks.ts'
+import type { SendReceipt } from '../../src/shared/tasks/tasks.ts'
 import { goTo, untilReady } from '../../tests/harness/page/interface.ts'
 import { paced } from '../../tests/harness/provider/account-service.ts'
 import { say } from '../../tests/harness/provider/model-script.ts'

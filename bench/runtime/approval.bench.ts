@@ -12,8 +12,8 @@ import { Approvals } from '../../src/main/runtime/approvals/approvals.ts'
 import { hostHandlers } from '../../src/main/runtime/daemon/host-handlers.ts'
 import { TaskEvents } from '../../src/main/runtime/events/task-events.ts'
 import { fakePlatform } from '../../src/platform/fake.ts'
-import { DEFAULT_SETTINGS } from '../../src/shared/default-settings.ts'
-import { PROCEDURE_CHANNEL } from '../../src/shared/procedure-messages.ts'
+import { PROCEDURE_CHANNEL } from '../../src/shared/ipc/procedure-messages.ts'
+import { DEFAULT_SETTINGS } from '../../src/shared/settings/default-settings.ts'
 import { compare, timed } from '../runner.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { PageBridge } from '../../src/shared/page-bridge.ts'
-import type { ProcedureType } from '../../src/shared/procedure-messages.ts'
+import type { PageBridge } from '../../src/shared/ipc/page-bridge.ts'
+import type { ProcedureType } from '../../src/shared/ipc/procedure-messages.ts'
 import { say } from '../../tests/harness/provider/model-script.ts'
 import { startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
 import { startScriptedHost } from '../../tests/harness/scripted-host.ts'

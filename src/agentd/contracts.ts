@@ -1,5 +1,4 @@
-import type { DaemonNotifications, HostRequests } from '../shared/daemon-methods.ts'
-import type { ArtifactMarker, MessagePart } from '../shared/message-parts.ts'
+import type { DaemonNotifications, HostRequests } from '../shared/daemon/methods.ts'
 import type {
   ActionKind,
   DiffStat,
@@ -7,14 +6,15 @@ import type {
   SandboxDecision,
   ThreadItem,
   ToolDecision,
-} from '../shared/thread-items.ts'
+} from '../shared/daemon/thread-items.ts'
 import type {
   ExecutionConfig,
   ExecutionThread,
   ThreadStatus,
   TurnEndCause,
   TurnRecord,
-} from '../shared/threads.ts'
+} from '../shared/daemon/threads.ts'
+import type { ArtifactMarker, MessagePart } from '../shared/tasks/message-parts.ts'
 
 /** One content block in the provider's own shape; it goes back to the provider as it came. */
 export type ProviderBlock = { type: string } & Record<string, unknown>

@@ -1,6 +1,6 @@
 import { ProcessGroupRegistry } from '../node/process-groups.ts'
 import type { ParentPort } from '../platform/contract.ts'
-import type { DaemonRequests } from '../shared/daemon-methods.ts'
+import type { DaemonRequests } from '../shared/daemon/methods.ts'
 import { errMessage } from '../shared/err-message.ts'
 import { approvalLadder } from './approval/approval-ladder.ts'
 import { GuardianClient } from './approval/guardian-client.ts'

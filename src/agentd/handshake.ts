@@ -1,6 +1,6 @@
-import type { ClientCapabilities, InitializeResult } from '../shared/daemon-methods.ts'
+import type { ClientCapabilities, InitializeResult } from '../shared/daemon/methods.ts'
+import { PROTOCOL_VERSION } from '../shared/daemon/rpc.ts'
 import { TIER_COPY } from '../shared/model-routes.ts'
-import { PROTOCOL_VERSION } from '../shared/rpc.ts'
 import { record } from './params.ts'
 import type { RpcPeer } from './rpc-peer.ts'
 

@@ -1,5 +1,5 @@
+import { MAX_FRAME_BYTES, RpcError, type RpcErrorCode, type RpcFrame } from '../shared/daemon/rpc.ts'
 import { isRecord } from '../shared/is-record.ts'
-import { MAX_FRAME_BYTES, RpcError, type RpcErrorCode, type RpcFrame } from '../shared/rpc.ts'
 
 const LINE_FEED = 10
 const CARRIAGE_RETURN = 13

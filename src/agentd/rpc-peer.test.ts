@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { RpcCallError, RpcError } from '../shared/rpc.ts'
+import { RpcCallError, RpcError } from '../shared/daemon/rpc.ts'
 import { RpcPeer } from './rpc-peer.ts'
 
 let sent: unknown[]

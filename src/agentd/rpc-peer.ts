@@ -3,8 +3,7 @@ import type {
   DaemonRequests,
   HostNotifications,
   HostRequests,
-} from '../shared/daemon-methods.ts'
-import { errMessage } from '../shared/err-message.ts'
+} from '../shared/daemon/methods.ts'
 import {
   classify,
   RpcCallError,
@@ -15,7 +14,8 @@ import {
   type RpcNotification,
   type RpcRequest,
   type RpcResponse,
-} from '../shared/rpc.ts'
+} from '../shared/daemon/rpc.ts'
+import { errMessage } from '../shared/err-message.ts'
 import type { HostLink } from './contracts.ts'
 import { type DecodeResult, encodeFrame, NdjsonDecoder } from './ndjson.ts'
 

@@ -1,5 +1,4 @@
 import { bridge } from '../platform/bridge.ts'
-import type { ArtifactRef } from '../shared/message-parts.ts'
 import {
   FULL_SCREEN_CHANGED_CHANNEL,
   IMPORT_FILES_CHANNEL,
@@ -11,13 +10,14 @@ import {
   WINDOW_KINDS,
   type WindowKind,
   WRITE_TEXT_CHANNEL,
-} from '../shared/page-bridge.ts'
+} from '../shared/ipc/page-bridge.ts'
 import {
   isClientMessage,
   PROCEDURE_CHANNEL,
   PROCEDURE_REPLY_CHANNEL,
   type ServerMessage,
-} from '../shared/procedure-messages.ts'
+} from '../shared/ipc/procedure-messages.ts'
+import type { ArtifactRef } from '../shared/tasks/message-parts.ts'
 
 const { os, arch, versions } = bridge
 

@@ -1,4 +1,4 @@
-import type { ReleaseChannel } from './settings.ts'
+import type { ReleaseChannel } from './settings/settings.ts'
 
 export interface AppInfo {
   appName: string

@@ -1,4 +1,4 @@
-import type { ArtifactFormat, ArtifactRef, SourceReference } from './message-parts.ts'
+import type { ArtifactFormat, ArtifactRef, SourceReference } from './tasks/message-parts.ts'
 
 export interface GeneratedArtifactEntry {
   id: string

@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import type { PageBridge } from '../../src/shared/page-bridge.ts'
-import type { ProcedureType, ServerMessage } from '../../src/shared/procedure-messages.ts'
+import type { PageBridge } from '../../src/shared/ipc/page-bridge.ts'
+import type { ProcedureType, ServerMessage } from '../../src/shared/ipc/procedure-messages.ts'
 import { type Orvo, startOrvo } from '../harness/orvo.ts'
 
 // What the functions below find in the page that runs them.

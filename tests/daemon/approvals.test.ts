@@ -9,8 +9,8 @@ import { Approvals } from '../../src/main/runtime/approvals/approvals.ts'
 import { appendDaemonAudit } from '../../src/main/runtime/daemon/daemon-audit.ts'
 import { TaskEvents } from '../../src/main/runtime/events/task-events.ts'
 import { fakePlatform } from '../../src/platform/fake.ts'
-import type { ApprovalResponse } from '../../src/shared/approvals.ts'
-import { DEFAULT_SETTINGS } from '../../src/shared/default-settings.ts'
+import { DEFAULT_SETTINGS } from '../../src/shared/settings/default-settings.ts'
+import type { ApprovalResponse } from '../../src/shared/tasks/approvals.ts'
 import { call, say, startScriptedHost } from '../harness/scripted-host.ts'
 
 /** The daemon, the approvals of the main process, and us as the person. */

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import type { ItemOf, ThreadItem } from '../../src/shared/thread-items.ts'
+import type { ItemOf, ThreadItem } from '../../src/shared/daemon/thread-items.ts'
 import { type ScriptedHostOptions, say, startScriptedHost } from '../harness/scripted-host.ts'
 
 async function open(journey: string, { env, handlers }: ScriptedHostOptions = {}) {

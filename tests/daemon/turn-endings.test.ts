@@ -1,8 +1,8 @@
 import { mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import type { ApprovalDecision } from '../../src/shared/approvals.ts'
-import { RpcCallError, RpcError } from '../../src/shared/rpc.ts'
+import { RpcCallError, RpcError } from '../../src/shared/daemon/rpc.ts'
+import type { ApprovalDecision } from '../../src/shared/tasks/approvals.ts'
 import {
   call,
   fails,

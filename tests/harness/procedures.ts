@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { deserialize, type SuperJSONResult } from 'superjson'
-import type { PageBridge } from '../../src/shared/page-bridge.ts'
-import type { ProcedureType, ServerMessage } from '../../src/shared/procedure-messages.ts'
+import type { PageBridge } from '../../src/shared/ipc/page-bridge.ts'
+import type { ProcedureType, ServerMessage } from '../../src/shared/ipc/procedure-messages.ts'
 
 // What the function below finds in the page that runs it.
 declare const api: PageBridge

@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import type { ConversationSummary } from '../../src/shared/tasks.ts'
+import type { ConversationSummary } from '../../src/shared/tasks/tasks.ts'
 import { routeOf } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import {

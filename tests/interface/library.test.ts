@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import type { SavedTaskSummary } from '../../src/shared/tasks.ts'
+import type { SavedTaskSummary } from '../../src/shared/tasks/tasks.ts'
 import { standInWorld } from '../harness/outside-world.ts'
 import { goTo, routeOf } from '../harness/page/interface.ts'
 import { collectPageErrors, flawsOf } from '../harness/page/screen-checks.ts'

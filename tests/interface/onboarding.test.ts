@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import type { IpcSettings } from '../../src/shared/settings.ts'
+import type { IpcSettings } from '../../src/shared/settings/settings.ts'
 import { startOrvo } from '../harness/orvo.ts'
 import { goTo, routeOf } from '../harness/page/interface.ts'
 import { collectPageErrors, flawsOf } from '../harness/page/screen-checks.ts'

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import type { MissionCheckpoint } from '../../src/shared/missions.ts'
+import type { MissionCheckpoint } from '../../src/shared/tasks/missions.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import { pause, startRuntime } from '../harness/runtime.ts'
 

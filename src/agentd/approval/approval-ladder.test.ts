@@ -1,13 +1,13 @@
 import { afterEach, expect, test } from 'vitest'
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
+import type { SandboxDecision } from '../../shared/daemon/thread-items.ts'
+import type { ExecutionConfig } from '../../shared/daemon/threads.ts'
 import type {
   ApprovalDecision,
   CommandApprovalRequest,
   FileChangeApprovalRequest,
-} from '../../shared/approvals.ts'
-import { HELD_EFFECT_RESULT } from '../../shared/held-effects.ts'
-import type { SandboxDecision } from '../../shared/thread-items.ts'
-import type { ExecutionConfig } from '../../shared/threads.ts'
+} from '../../shared/tasks/approvals.ts'
+import { HELD_EFFECT_RESULT } from '../../shared/tasks/held-effects.ts'
 import type { ActionClassification, ApprovalDetail, HostLink } from '../contracts.ts'
 import { classifyCall } from '../safety/classifier.ts'
 import { type ThreadFixture, threadFixture } from '../thread.fixture.ts'

@@ -1,5 +1,5 @@
-import type { GuardianAssessment } from '../../shared/approvals.ts'
-import { HELD_EFFECT_RESULT } from '../../shared/held-effects.ts'
+import type { GuardianAssessment } from '../../shared/tasks/approvals.ts'
+import { HELD_EFFECT_RESULT } from '../../shared/tasks/held-effects.ts'
 import type {
   ActionClassification,
   ApprovalDetail,

@@ -1,10 +1,10 @@
+import type { TurnRecord } from '../../shared/daemon/threads.ts'
 import type {
   ApprovalDecision,
   CommandApprovalRequest,
   FileChangeApprovalRequest,
   GuardianAssessment,
-} from '../../shared/approvals.ts'
-import type { TurnRecord } from '../../shared/threads.ts'
+} from '../../shared/tasks/approvals.ts'
 import type { ActionClassification, ApprovalDetail, HostLink, ThreadState } from '../contracts.ts'
 
 /** Longer than the main process waits for the person, so that it is the one to say that nobody answered. */

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import type { DiffStat } from '../../shared/thread-items.ts'
+import type { DiffStat } from '../../shared/daemon/thread-items.ts'
 
 /** All that the guardian learns of an action: never a file's content, a page's text or a message. */
 export interface GuardianFacts {

@@ -3,9 +3,9 @@ import { basename, dirname, join } from 'node:path'
 import { replaceFile } from '../../node/replace-file.ts'
 import { serialQueue } from '../../node/serial-queue.ts'
 import { BRAND } from '../../shared/brand.ts'
+import type { UndoResult } from '../../shared/daemon/threads.ts'
 import { errMessage } from '../../shared/err-message.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
-import type { UndoResult } from '../../shared/threads.ts'
 import { contains } from '../safety/path-guard.ts'
 import {
   type ChangeSetRecord,

@@ -1,4 +1,4 @@
-import type { DiffStat } from '../../shared/thread-items.ts'
+import type { DiffStat } from '../../shared/daemon/thread-items.ts'
 import type { ToolContext } from '../safety/tool-context.ts'
 import { type PatchOperation, PatchParseError, parsePatch } from './patch-grammar.ts'
 import { diffStatOf, renderPreview } from './patch-preview.ts'

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import type { DiffStat } from '../../shared/thread-items.ts'
+import type { DiffStat } from '../../shared/daemon/thread-items.ts'
 import type { HunkLine, PatchOperation } from './patch-grammar.ts'
 
 const MOST_PREVIEWED_LINES = 400

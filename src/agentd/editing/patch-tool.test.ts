@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFi
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
-import type { FileChangeItem } from '../../shared/thread-items.ts'
+import type { FileChangeItem } from '../../shared/daemon/thread-items.ts'
 import type { ActionClassification, ApprovalDetail, AuthorizationResult } from '../contracts.ts'
 import { type ThreadFixture, threadFixture } from '../thread.fixture.ts'
 import { ChangeJournal } from './change-journal.ts'

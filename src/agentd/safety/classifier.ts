@@ -1,5 +1,5 @@
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
-import type { ActionKind } from '../../shared/thread-items.ts'
+import type { ActionKind } from '../../shared/daemon/thread-items.ts'
 import type { ActionClassification } from '../contracts.ts'
 import { LONGEST_HARMLESS_COMMAND } from './command-action.ts'
 import { contains, isCredentialShaped, isDeferredExecution } from './path-guard.ts'

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path'
-import type { ActionKind } from '../../shared/thread-items.ts'
+import type { ActionKind } from '../../shared/daemon/thread-items.ts'
 import { FIND_EXPRESSIONS, HARMLESS_OPTIONS, type HarmlessOptions } from './harmless-options.ts'
 import { type PlainWord, readPlainWords } from './plain-words.ts'
 import { baseName, CURATED_PATH, names } from './programs.ts'

@@ -1,6 +1,6 @@
-import type { MissionLimits } from '../../shared/missions.ts'
+import type { ExecutionConfig } from '../../shared/daemon/threads.ts'
 import type { EffortLevel, ModelTier } from '../../shared/model-routes.ts'
-import type { ExecutionConfig } from '../../shared/threads.ts'
+import type { MissionLimits } from '../../shared/tasks/missions.ts'
 import { record, text, texts } from '../params.ts'
 
 const BASE_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'

@@ -1,5 +1,5 @@
+import type { ExecutionThread } from '../../shared/daemon/threads.ts'
 import { now } from '../../shared/identifiers.ts'
-import type { ExecutionThread } from '../../shared/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { ThreadState } from '../contracts.ts'
 import { record, text } from '../params.ts'

@@ -1,9 +1,14 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
+import type {
+  ExecutionConfig,
+  ExecutionThread,
+  ThreadStatus,
+  TurnRecord,
+} from '../../shared/daemon/threads.ts'
 import { errMessage } from '../../shared/err-message.ts'
 import { isRecord } from '../../shared/is-record.ts'
-import type { ThreadItem } from '../../shared/thread-items.ts'
-import type { ExecutionConfig, ExecutionThread, ThreadStatus, TurnRecord } from '../../shared/threads.ts'
 import type { TokenUsage } from '../../shared/usage.ts'
 import type { ThreadState } from '../contracts.ts'
 import { type Members, parseRecord, record, text, texts } from '../params.ts'

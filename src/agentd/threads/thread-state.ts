@@ -1,5 +1,5 @@
-import type { ThreadItem } from '../../shared/thread-items.ts'
-import type { ExecutionConfig, ExecutionThread, TurnRecord } from '../../shared/threads.ts'
+import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
+import type { ExecutionConfig, ExecutionThread, TurnRecord } from '../../shared/daemon/threads.ts'
 import type { ProviderMessage, ThreadState } from '../contracts.ts'
 
 /** `readHistory` is asked when the thread first needs its history, and only then. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ThreadItem } from '../../shared/thread-items.ts'
+import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
 import type { ThreadState } from '../contracts.ts'
 import { threadStore } from './thread-store.ts'
 

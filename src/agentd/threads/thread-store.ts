@@ -1,6 +1,6 @@
-import type { DaemonNotifications } from '../../shared/daemon-methods.ts'
+import type { DaemonNotifications } from '../../shared/daemon/methods.ts'
+import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
 import { now } from '../../shared/identifiers.ts'
-import { RpcCallError, RpcError } from '../../shared/rpc.ts'
 import type { HostLink, ThreadState, ThreadStore } from '../contracts.ts'
 import type { RolloutLogs } from './rollout-log.ts'
 import { putItem, putTurn } from './thread-state.ts'

@@ -1,5 +1,5 @@
+import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
-import type { ThreadItem } from '../../shared/thread-items.ts'
 import type { ThreadState, ThreadStore } from '../contracts.ts'
 
 /** What every new item of a turn has. */

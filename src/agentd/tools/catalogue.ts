@@ -1,4 +1,4 @@
-import type { ExecutionConfig } from '../../shared/threads.ts'
+import type { ExecutionConfig } from '../../shared/daemon/threads.ts'
 import type { ToolDefinition } from '../model/cache-discipline.ts'
 import { dynamicToolDefinitions } from './dynamic/dynamic-definitions.ts'
 import { CREATE_ARTIFACT_TOOL, LOCAL_TOOL_DEFINITIONS, REPORT_CHECKPOINT_TOOL } from './local-definitions.ts'

@@ -1,6 +1,6 @@
 import * as z from 'zod'
+import type { ArtifactCreatedItem } from '../../shared/daemon/thread-items.ts'
 import { errMessage } from '../../shared/err-message.ts'
-import type { ArtifactCreatedItem } from '../../shared/thread-items.ts'
 import type { HostLink, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
 import { beginItem, newItem } from '../threads/timeline.ts'
 import { safePublicUrl } from './web-tools.ts'

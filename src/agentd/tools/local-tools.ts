@@ -1,5 +1,5 @@
-import type { ExecutionConfig, TurnRecord } from '../../shared/threads.ts'
-import { DYNAMIC_TOOLS, type DynamicToolName } from '../../shared/tool-names.ts'
+import type { ExecutionConfig, TurnRecord } from '../../shared/daemon/threads.ts'
+import { DYNAMIC_TOOLS, type DynamicToolName } from '../../shared/daemon/tool-names.ts'
 import type { Authorize, HostLink, ThreadState, ThreadStore, ToolResult, ToolUse } from '../contracts.ts'
 import type { ChangeJournal } from '../editing/change-journal.ts'
 import { patchTool } from '../editing/patch-tool.ts'

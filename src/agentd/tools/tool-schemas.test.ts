@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import * as z from 'zod'
-import { DYNAMIC_TOOLS } from '../../shared/tool-names.ts'
+import { DYNAMIC_TOOLS } from '../../shared/daemon/tool-names.ts'
 import { MANAGER_DEFINITIONS } from './dynamic/dynamic-definitions.ts'
 import { DYNAMIC_TOOL_SPECS } from './dynamic/dynamic-tool-specs.ts'
 import type { JsonSchema } from './json-schema.ts'

@@ -1,4 +1,4 @@
-import type { SourceReference } from '../../shared/message-parts.ts'
+import type { SourceReference } from '../../shared/tasks/message-parts.ts'
 import type { ProviderBlock } from '../contracts.ts'
 import type { ServerTool } from '../model/cache-discipline.ts'
 import { list, record, text } from '../params.ts'

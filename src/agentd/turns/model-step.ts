@@ -1,6 +1,6 @@
+import type { AgentMessageItem, ReasoningItem } from '../../shared/daemon/thread-items.ts'
 import { now } from '../../shared/identifiers.ts'
 import { routeForTier } from '../../shared/model-routes.ts'
-import type { AgentMessageItem, ReasoningItem } from '../../shared/thread-items.ts'
 import { addUsage, type TokenUsage } from '../../shared/usage.ts'
 import type { HostLink, ThreadState, ThreadStore, ToolUse } from '../contracts.ts'
 import type { ServerTool } from '../model/cache-discipline.ts'

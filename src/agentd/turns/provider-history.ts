@@ -1,4 +1,4 @@
-import { type ArtifactMarker, type MessagePart, messageText } from '../../shared/message-parts.ts'
+import { type ArtifactMarker, type MessagePart, messageText } from '../../shared/tasks/message-parts.ts'
 import type { ProviderBlock, ProviderMessage, RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import { reconcileProviderInput } from '../model/history-repair.ts'
 

@@ -1,5 +1,5 @@
-import type { FileChangeItem, ThreadItem } from '../../shared/thread-items.ts'
-import type { UndoResult } from '../../shared/threads.ts'
+import type { FileChangeItem, ThreadItem } from '../../shared/daemon/thread-items.ts'
+import type { UndoResult } from '../../shared/daemon/threads.ts'
 import type { ThreadState, ThreadStore } from '../contracts.ts'
 import { removeFrom } from '../threads/thread-state.ts'
 

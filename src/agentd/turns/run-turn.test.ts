@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ExecutionConfig } from '../../shared/threads.ts'
+import type { ExecutionConfig } from '../../shared/daemon/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn } from '../contracts.ts'
 import { threadFixture } from '../thread.fixture.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ArtifactMarker } from '../../shared/message-parts.ts'
+import type { ArtifactMarker } from '../../shared/tasks/message-parts.ts'
 import { boundedResults } from './tool-calls.ts'
 
 test('the results of a turn share one MiB, of which the end of a long text is kept', () => {

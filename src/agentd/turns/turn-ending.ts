@@ -1,6 +1,6 @@
+import { RpcCallError } from '../../shared/daemon/rpc.ts'
+import type { TurnRecord } from '../../shared/daemon/threads.ts'
 import { errMessage } from '../../shared/err-message.ts'
-import { RpcCallError } from '../../shared/rpc.ts'
-import type { TurnRecord } from '../../shared/threads.ts'
 import type { ToolResult } from '../contracts.ts'
 import { ModelStreamError } from '../model/stream-broker.ts'
 

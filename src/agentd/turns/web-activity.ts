@@ -1,5 +1,5 @@
-import type { WebResearchItem } from '../../shared/thread-items.ts'
-import type { TurnRecord } from '../../shared/threads.ts'
+import type { WebResearchItem } from '../../shared/daemon/thread-items.ts'
+import type { TurnRecord } from '../../shared/daemon/threads.ts'
 import type { ProviderBlock, ThreadState, ThreadStore } from '../contracts.ts'
 import type { ServerTool } from '../model/cache-discipline.ts'
 import { record, text } from '../params.ts'

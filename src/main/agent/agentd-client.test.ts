@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { MAX_FRAME_BYTES, RpcCallError, RpcError } from '../../shared/rpc.ts'
+import { MAX_FRAME_BYTES, RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
 import { AgentdClient, type AgentdClientOptions } from './agentd-client.ts'
 import { type AgentdTransport, AgentdUnavailableError } from './agentd-transport.ts'
 import type { HostHandlers } from './client-capabilities.ts'

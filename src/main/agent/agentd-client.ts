@@ -5,7 +5,7 @@ import type {
   DaemonRequests,
   HostNotifications,
   InitializeResult,
-} from '../../shared/daemon-methods.ts'
+} from '../../shared/daemon/methods.ts'
 import {
   classify,
   MAX_FRAME_BYTES,
@@ -18,7 +18,7 @@ import {
   type RpcNotification,
   type RpcRequest,
   type RpcResponse,
-} from '../../shared/rpc.ts'
+} from '../../shared/daemon/rpc.ts'
 import { redactForLog } from '../log/redact.ts'
 import { type AgentdTransport, AgentdUnavailableError } from './agentd-transport.ts'
 import { CLIENT_CAPABILITIES, type HostHandlers, missingCapabilityHandlers } from './client-capabilities.ts'

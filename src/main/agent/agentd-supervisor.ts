@@ -1,8 +1,8 @@
 import { within } from '../../node/within.ts'
 import type { Utilities, Utility } from '../../platform/contract.ts'
 import { BRAND } from '../../shared/brand.ts'
+import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
 import { errMessage } from '../../shared/err-message.ts'
-import { RpcCallError, RpcError } from '../../shared/rpc.ts'
 import type { AgentdClient, AgentLog } from './agentd-client.ts'
 import { AgentdUnavailableError, utilityTransport } from './agentd-transport.ts'
 

@@ -1,4 +1,4 @@
-import type { ClientCapabilities, HostRequests } from '../../shared/daemon-methods.ts'
+import type { ClientCapabilities, HostRequests } from '../../shared/daemon/methods.ts'
 
 /** Answers the daemon's requests. One that throws an `RpcCallError` chooses what the daemon reads. */
 export type HostHandlers = {

@@ -1,7 +1,7 @@
 import type { Notices, Window } from '../../platform/contract.ts'
 import { BRAND } from '../../shared/brand.ts'
-import { NAVIGATE_CHANNEL } from '../../shared/page-bridge.ts'
-import type { IpcSettings } from '../../shared/settings.ts'
+import { NAVIGATE_CHANNEL } from '../../shared/ipc/page-bridge.ts'
+import type { IpcSettings } from '../../shared/settings/settings.ts'
 
 export interface DesktopNotifierOptions {
   notices: Notices

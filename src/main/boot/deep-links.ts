@@ -1,5 +1,5 @@
 import { BRAND } from '../../shared/brand.ts'
-import { NAVIGATE_CHANNEL } from '../../shared/page-bridge.ts'
+import { NAVIGATE_CHANNEL } from '../../shared/ipc/page-bridge.ts'
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 import { showExistingMainWindow, type WindowRegistry } from '../windows/index.ts'
 

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { BRAND } from '../../shared/brand.ts'
 import { now } from '../../shared/identifiers.ts'
-import type { MemoryFact, MemoryProvenance } from '../../shared/tasks.ts'
+import type { MemoryFact, MemoryProvenance } from '../../shared/tasks/tasks.ts'
 import { indexMemoryDoc, rebuildMemoryFts, removeMemoryDoc, searchMemory } from './search.ts'
 import { boolValue, optText, reqEnum, reqInt, reqText } from './sqlite/columns.ts'
 import type { DbHandle, Row } from './sqlite/handle.ts'

@@ -5,7 +5,7 @@ import {
   type MissionCheckpoint,
   type MissionLimits,
   type MissionState,
-} from '../../shared/missions.ts'
+} from '../../shared/tasks/missions.ts'
 import {
   decodeJsonColumn,
   encodeJsonColumn,

@@ -1,4 +1,4 @@
-import type { TaskSearchHit } from '../../shared/tasks.ts'
+import type { TaskSearchHit } from '../../shared/tasks/tasks.ts'
 import { optInt, optText, reqInt, reqText } from './sqlite/columns.ts'
 import { type DbHandle, transaction } from './sqlite/handle.ts'
 import { pageLimit } from './sqlite/list-query.ts'

@@ -1,4 +1,4 @@
-import type { ConversationSnapshot, ExecutionEvent } from '../../shared/execution-events.ts'
+import type { ConversationSnapshot, ExecutionEvent } from '../../shared/ipc/execution-events.ts'
 import { type SubscribeOptions, subscribe } from './subscribe.ts'
 
 type Source = Pick<SubscribeOptions<ExecutionEvent>, 'signal' | 'attach'> & {

@@ -1,6 +1,6 @@
 import * as z from 'zod'
-import { ARTIFACT_FORMATS, type MessagePart } from '../../shared/message-parts.ts'
-import type { IpcSettings } from '../../shared/settings.ts'
+import type { IpcSettings } from '../../shared/settings/settings.ts'
+import { ARTIFACT_FORMATS, type MessagePart } from '../../shared/tasks/message-parts.ts'
 
 /** Every identifier of a task, thread, turn, change set, approval or artifact that the interface sends. */
 export const Id = z.uuid()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MessagePart } from '../../shared/message-parts.ts'
+import type { MessagePart } from '../../shared/tasks/message-parts.ts'
 import { messagePartsSchema } from '../db/tasks/stored-message-parts.ts'
 import { MessagePartSchema } from './input-schemas.ts'
 

@@ -6,8 +6,8 @@ import {
   MAX_COPIED_CHARS,
   MAX_DROPPED_FILES,
   WRITE_TEXT_CHANNEL,
-} from '../../shared/page-bridge.ts'
-import type { ArtifactsService } from '../../shared/services.ts'
+} from '../../shared/ipc/page-bridge.ts'
+import type { ArtifactsService } from '../../shared/ipc/services.ts'
 import type { HandleInvoke } from '../windows/index.ts'
 import { Id } from './input-schemas.ts'
 import { describeChecks } from './procedure-error.ts'

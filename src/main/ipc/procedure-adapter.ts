@@ -14,7 +14,7 @@ import {
   type ProcedureError,
   type ServerAnswer,
   type ServerMessage,
-} from '../../shared/procedure-messages.ts'
+} from '../../shared/ipc/procedure-messages.ts'
 import type { SenderVerdict } from '../windows/index.ts'
 import type { ContextFactory, ProcedureContext } from './procedure-context.ts'
 

@@ -1,6 +1,6 @@
 import type { TRPCDefaultErrorShape, TRPCError } from '@trpc/server'
 import * as z from 'zod'
-import type { ProcedureError } from '../../shared/procedure-messages.ts'
+import type { ProcedureError } from '../../shared/ipc/procedure-messages.ts'
 import type { Telemetry } from './procedure-context.ts'
 import { explainStorageFailure } from './storage-failures.ts'
 

@@ -1,6 +1,6 @@
 import { dirname, join, resolve } from 'node:path'
 import { BRAND } from '../../shared/brand.ts'
-import type { ReleaseChannel } from '../../shared/settings.ts'
+import type { ReleaseChannel } from '../../shared/settings/settings.ts'
 
 /** Names every file and folder of the data folder. It reads and writes nothing. */
 export class PathResolver {

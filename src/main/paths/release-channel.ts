@@ -1,4 +1,4 @@
-import type { ReleaseChannel } from '../../shared/settings.ts'
+import type { ReleaseChannel } from '../../shared/settings/settings.ts'
 
 export const RELEASE_CHANNELS = ['stable', 'beta', 'canary', 'dev'] as const satisfies ReleaseChannel[]
 

@@ -1,5 +1,5 @@
 import { join, normalize, resolve, sep } from 'node:path'
-import type { ReleaseChannel } from '../../shared/settings.ts'
+import type { ReleaseChannel } from '../../shared/settings/settings.ts'
 
 const CHANNEL_DIR_SUFFIX: Record<ReleaseChannel, string> = {
   stable: '',

@@ -1,6 +1,6 @@
 import type { App } from '../../platform/contract.ts'
 import { BRAND } from '../../shared/brand.ts'
-import type { ReleaseChannel } from '../../shared/settings.ts'
+import type { ReleaseChannel } from '../../shared/settings/settings.ts'
 import { serializeError } from '../log/index.ts'
 import type { BootLedger } from './boot-ledger.ts'
 

@@ -1,4 +1,4 @@
-import type { Services } from '../../shared/services.ts'
+import type { Services } from '../../shared/ipc/services.ts'
 import { listQueuedThreadIds, reindexMemories, usageWindow } from '../db/index.ts'
 import { RemoteDeletion } from '../documents/deletion/remote-deletion.ts'
 import { RetentionService } from '../documents/retention/retention-service.ts'

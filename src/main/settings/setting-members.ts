@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { AgentSettings, IpcSettings } from '../../shared/settings.ts'
+import type { AgentSettings, IpcSettings } from '../../shared/settings/settings.ts'
 
 const FILE_EDIT_TRUST = ['ask', 'auto-reversible'] as const
 const TEXTURE_STEPS = 16

@@ -1,6 +1,6 @@
 import { TRPCError } from '@trpc/server'
 import { BRAND } from '../../shared/brand.ts'
-import type { IpcSettings, SettingsPatch } from '../../shared/settings.ts'
+import type { IpcSettings, SettingsPatch } from '../../shared/settings/settings.ts'
 import { takeBack } from './settings-change.ts'
 import type { SettingsStore } from './settings-store.ts'
 import { toStoredChange, toView } from './settings-view.ts'

@@ -1,7 +1,7 @@
 import * as z from 'zod'
-import { DEFAULT_SETTINGS } from '../../shared/default-settings.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { EFFORT_LEVELS, MODEL_TIERS } from '../../shared/model-routes.ts'
+import { DEFAULT_SETTINGS } from '../../shared/settings/default-settings.ts'
 import { RELEASE_CHANNELS } from '../paths/index.ts'
 import { repairing } from './repairing-schema.ts'
 import { agentMembers, notificationMembers, SchemeSchema, textureMembers } from './setting-members.ts'

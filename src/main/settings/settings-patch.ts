@@ -1,6 +1,6 @@
 import * as z from 'zod'
-import { DEFAULT_APPEARANCE } from '../../shared/default-settings.ts'
-import type { Appearance, SettingsPatch } from '../../shared/settings.ts'
+import { DEFAULT_APPEARANCE } from '../../shared/settings/default-settings.ts'
+import type { Appearance, SettingsPatch } from '../../shared/settings/settings.ts'
 import { EffortAlias, ModelAlias } from '../ipc/input-schemas.ts'
 import { repairing } from './repairing-schema.ts'
 import { agentMembers, notificationMembers, SchemeSchema, textureMembers } from './setting-members.ts'

@@ -1,4 +1,4 @@
-import type { Appearance, IpcSettings, SettingsPatch } from '../../shared/settings.ts'
+import type { Appearance, IpcSettings, SettingsPatch } from '../../shared/settings/settings.ts'
 import { feedChannel } from '../paths/index.ts'
 import type { SettingsChange } from './settings-change.ts'
 import type { SettingsDocument } from './settings-document.ts'

@@ -3,7 +3,11 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { DEFAULT_AGENT, DEFAULT_APPEARANCE, DEFAULT_SETTINGS } from '../../shared/default-settings.ts'
+import {
+  DEFAULT_AGENT,
+  DEFAULT_APPEARANCE,
+  DEFAULT_SETTINGS,
+} from '../../shared/settings/default-settings.ts'
 import { AppearanceSchema, createSettingsAdapter, SettingsPatchSchema, SettingsStore } from './index.ts'
 import { DEFAULT_WINDOW, readStoredWindow } from './stored-window.ts'
 

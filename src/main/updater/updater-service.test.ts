@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Offer } from '../../platform/contract.ts'
 import { fakePlatform } from '../../platform/fake.ts'
 import type { UpdateState } from '../../shared/application.ts'
-import type { ReleaseChannel } from '../../shared/settings.ts'
+import type { ReleaseChannel } from '../../shared/settings/settings.ts'
 import { type UpdaterOptions, UpdaterService } from './updater-service.ts'
 
 beforeEach(() => {

@@ -1,7 +1,7 @@
 import type { Offer, UpdateClient } from '../../platform/contract.ts'
 import type { UpdatePhase, UpdateState } from '../../shared/application.ts'
 import { FEED_BASE_URL } from '../../shared/brand.ts'
-import type { ReleaseChannel } from '../../shared/settings.ts'
+import type { ReleaseChannel } from '../../shared/settings/settings.ts'
 import { createLogger } from '../log/index.ts'
 import { feedChannel } from '../paths/index.ts'
 import {

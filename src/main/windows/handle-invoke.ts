@@ -1,5 +1,5 @@
 import type { Messages } from '../../platform/contract.ts'
-import { FORBIDDEN_TOOLS } from '../../shared/tool-names.ts'
+import { FORBIDDEN_TOOLS } from '../../shared/daemon/tool-names.ts'
 import { KIND_OF_INVOKE } from './invoke-channels.ts'
 import type { ValidateSender } from './validate-sender.ts'
 

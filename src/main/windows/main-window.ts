@@ -1,5 +1,5 @@
 import type { Window, WindowOptions, Windows } from '../../platform/contract.ts'
-import { FULL_SCREEN_CHANGED_CHANNEL } from '../../shared/page-bridge.ts'
+import { FULL_SCREEN_CHANGED_CHANNEL } from '../../shared/ipc/page-bridge.ts'
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 import { resolveE2EWindowMode } from './e2e-window-mode.ts'
 import type { WindowRegistry } from './window-registry.ts'

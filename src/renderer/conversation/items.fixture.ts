@@ -1,6 +1,6 @@
-import type { MissionSnapshot } from '../../shared/missions.ts'
-import type { ItemOf, ThreadItem } from '../../shared/thread-items.ts'
-import type { DisplayTurn } from '../../shared/threads.ts'
+import type { ItemOf, ThreadItem } from '../../shared/daemon/thread-items.ts'
+import type { DisplayTurn } from '../../shared/daemon/threads.ts'
+import type { MissionSnapshot } from '../../shared/tasks/missions.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 
 let items = 0

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { RuntimeHealth } from '../../../src/shared/application.ts'
-import type { IpcSettings } from '../../../src/shared/settings.ts'
+import type { IpcSettings } from '../../../src/shared/settings/settings.ts'
 import { callProcedure } from '../procedures.ts'
 
 const PATIENCE_MS = 60_000

@@ -1,4 +1,4 @@
-import { DYNAMIC_TOOLS, type DynamicToolName } from '../../../shared/tool-names.ts'
+import { DYNAMIC_TOOLS, type DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import type { ToolDefinition } from '../../model/cache-discipline.ts'
 import { boolean, choice, integer, type JsonSchema, list, object, string, uuid } from '../json-schema.ts'
 import { BROWSER_ACTIONS, DYNAMIC_TOOL_SPECS } from './dynamic-tool-specs.ts'

@@ -1,6 +1,6 @@
+import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import type { ArtifactMarker } from '../../../shared/message-parts.ts'
-import type { DynamicToolName } from '../../../shared/tool-names.ts'
+import type { ArtifactMarker } from '../../../shared/tasks/message-parts.ts'
 import type { HostLink } from '../../contracts.ts'
 import { DYNAMIC_TOOL_SPECS, type RequestTakeoverArgs } from './dynamic-tool-specs.ts'
 

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { BRAND } from '../../../shared/brand.ts'
-import type { DynamicToolName } from '../../../shared/tool-names.ts'
+import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import { CreateDocumentArgs, CreatePresentationArgs, CreateSpreadsheetArgs } from './office-formats.ts'
 
 interface DynamicToolSpec {

@@ -1,5 +1,5 @@
-import type { DynamicToolCallItem, TakeoverReason } from '../../../shared/thread-items.ts'
-import type { DynamicToolName } from '../../../shared/tool-names.ts'
+import type { DynamicToolCallItem, TakeoverReason } from '../../../shared/daemon/thread-items.ts'
+import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import type { HostLink, ThreadStore, ToolCall, ToolResult } from '../../contracts.ts'
 import { record } from '../../params.ts'
 import { addFinishedItem, beginItem, newItem } from '../../threads/timeline.ts'

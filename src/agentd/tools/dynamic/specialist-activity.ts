@@ -1,5 +1,5 @@
-import type { SubAgentActivityItem, ThreadItem } from '../../../shared/thread-items.ts'
-import type { DynamicToolName } from '../../../shared/tool-names.ts'
+import type { SubAgentActivityItem, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import { parseRecord, text } from '../../params.ts'
 
 type Activity = Pick<SubAgentActivityItem, 'agentName' | 'kind' | 'text' | 'taskId'>

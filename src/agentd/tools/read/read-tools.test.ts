@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { LocalToolCallItem } from '../../../shared/thread-items.ts'
+import type { LocalToolCallItem } from '../../../shared/daemon/thread-items.ts'
 import { type ThreadFixture, threadFixture } from '../../thread.fixture.ts'
 import { globToRegExp } from './glob.ts'
 import { type ReadToolUse, readTools } from './read-tools.ts'

@@ -1,6 +1,6 @@
 import type { ProcessGroupRegistry } from '../../../node/process-groups.ts'
+import type { SandboxConfig } from '../../../shared/daemon/threads.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import type { SandboxConfig } from '../../../shared/threads.ts'
 import { SandboxUnavailableError } from '../../sandbox/confinement.ts'
 import { ExecDeniedError } from '../../sandbox/denied-programs.ts'
 import { type SpawnResult, spawnSandboxed } from '../../sandbox/spawn.ts'

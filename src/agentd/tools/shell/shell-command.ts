@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import * as z from 'zod'
-import type { ActionKind } from '../../../shared/thread-items.ts'
+import type { ActionKind } from '../../../shared/daemon/thread-items.ts'
 import { classifyShellCommand } from '../../safety/command-action.ts'
 import { normalizeArgv, tokenizeCommand } from '../../safety/command-tokens.ts'
 import { repositoryRunsPrograms } from '../../safety/git-settings.ts'

@@ -1,5 +1,5 @@
+import type { CommandExecutionItem, SandboxDecision } from '../../../shared/daemon/thread-items.ts'
 import { now } from '../../../shared/identifiers.ts'
-import type { CommandExecutionItem, SandboxDecision } from '../../../shared/thread-items.ts'
 import { refusalOf } from '../../approval/refusal.ts'
 import { boundUtf8 } from '../../bound-utf8.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../../contracts.ts'

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import type { NetworkApprovalRequest } from '../../../shared/approvals.ts'
+import type { NetworkApprovalRequest } from '../../../shared/tasks/approvals.ts'
 import type { BrowserApprovalRequest, ConnectorApprovalRequest } from './approval-requests.ts'
 
 const fingerprintOf = (parts: readonly (string | number)[]): string => hash('sha256', parts.join('\u0001'))

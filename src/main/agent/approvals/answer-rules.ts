@@ -1,4 +1,4 @@
-import type { ApprovalResponse, PresentedApproval } from '../../../shared/approvals.ts'
+import type { ApprovalResponse, PresentedApproval } from '../../../shared/tasks/approvals.ts'
 
 /** What becomes of the person's answer to a card. */
 export interface AnswerReceipt {

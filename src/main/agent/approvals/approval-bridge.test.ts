@@ -1,5 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ApprovalResponse, PresentedApproval } from '../../../shared/approvals.ts'
+import type { ApprovalResponse, PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import { deleteConversation, type EntityStores, verifyChain } from '../../db/index.ts'
 import { ApprovalBridge } from './approval-bridge.ts'

@@ -1,4 +1,5 @@
 import { canonicalActionFingerprint } from '../../../node/action-fingerprint.ts'
+import { now, uuidv7 } from '../../../shared/identifiers.ts'
 import type {
   ApprovalDecision,
   ApprovalRequestBase,
@@ -9,8 +10,7 @@ import type {
   NetworkApprovalRequest,
   ParsedAction,
   PresentedApproval,
-} from '../../../shared/approvals.ts'
-import { now, uuidv7 } from '../../../shared/identifiers.ts'
+} from '../../../shared/tasks/approvals.ts'
 import type { AuditDecision } from '../../db/index.ts'
 import { fingerprintBrowser, fingerprintConnector, fingerprintNetwork } from './action-fingerprints.ts'
 import { ACCEPTED, type AnswerReceipt, refused, whyNotAllowed } from './answer-rules.ts'

@@ -1,5 +1,5 @@
-import type { GrantOffer, PresentedApproval } from '../../../shared/approvals.ts'
 import { now } from '../../../shared/identifiers.ts'
+import type { GrantOffer, PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
 import type { AgentLog } from '../agentd-client.ts'
 

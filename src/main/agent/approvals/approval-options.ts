@@ -1,4 +1,4 @@
-import type { PresentedApproval } from '../../../shared/approvals.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import type { DbHandle } from '../../db/index.ts'
 import type { AgentLog } from '../agentd-client.ts'
 

@@ -1,4 +1,8 @@
-import type { ApprovalRequestBase, GuardianAssessment, ParsedAction } from '../../../shared/approvals.ts'
+import type {
+  ApprovalRequestBase,
+  GuardianAssessment,
+  ParsedAction,
+} from '../../../shared/tasks/approvals.ts'
 
 /** Asks about one write through a connected service. */
 export interface ConnectorApprovalRequest extends ApprovalRequestBase {

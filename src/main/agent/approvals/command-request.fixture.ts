@@ -1,5 +1,5 @@
 import { canonicalActionFingerprint } from '../../../node/action-fingerprint.ts'
-import type { CommandApprovalRequest } from '../../../shared/approvals.ts'
+import type { CommandApprovalRequest } from '../../../shared/tasks/approvals.ts'
 
 /** What the daemon asks about a sandboxed command in the thread of the test task "a". */
 export function commandRequest(line: string, more: Partial<CommandApprovalRequest> = {}) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CommandApprovalRequest } from '../../../shared/approvals.ts'
+import type { CommandApprovalRequest } from '../../../shared/tasks/approvals.ts'
 import { fingerprintNetwork } from './action-fingerprints.ts'
 import { classifyDestructiveByDefault, offerTaskGrantByDefault } from './default-rules.ts'
 import { escapeForDisplay } from './display-token.ts'

@@ -1,4 +1,4 @@
-import type { DisplayToken, GrantOffer } from '../../../shared/approvals.ts'
+import type { DisplayToken, GrantOffer } from '../../../shared/tasks/approvals.ts'
 import type { AskableAction } from './approval-requests.ts'
 
 /** The origin of a page whose address is not known. Nothing is ever allowed on it beforehand. */

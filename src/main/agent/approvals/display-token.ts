@@ -1,4 +1,4 @@
-import type { DisplayToken } from '../../../shared/approvals.ts'
+import type { DisplayToken } from '../../../shared/tasks/approvals.ts'
 
 /** Control characters of ASCII, and the marks that change the direction of writing: with them one text can pass for another. */
 const DECEPTIVE = /\p{Bidi_Control}|[^\P{Cc}\x80-\x9f]/gu

@@ -3,7 +3,7 @@ import type {
   FileChangeApprovalRequest,
   NetworkApprovalRequest,
   ParsedAction,
-} from '../../../shared/approvals.ts'
+} from '../../../shared/tasks/approvals.ts'
 import type { AskableAction, BrowserApprovalRequest, ConnectorApprovalRequest } from './approval-requests.ts'
 import { escapeForDisplay, toDisplayTokens } from './display-token.ts'
 

@@ -1,6 +1,10 @@
-import type { ApprovalDecision, ApprovalResponse, PresentedApproval } from '../../../shared/approvals.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { now } from '../../../shared/identifiers.ts'
+import type {
+  ApprovalDecision,
+  ApprovalResponse,
+  PresentedApproval,
+} from '../../../shared/tasks/approvals.ts'
 import {
   cancelThreadPendingEffects,
   consumePendingEffect,

@@ -1,4 +1,4 @@
-import type { ApprovalDecision } from '../../../shared/approvals.ts'
+import type { ApprovalDecision } from '../../../shared/tasks/approvals.ts'
 import { type AuditDecision, appendAudit, type DbHandle } from '../../db/index.ts'
 import type { Question } from './approval-requests.ts'
 import { describeAction } from './displayed-action.ts'

@@ -1,6 +1,6 @@
-import type { HostRequests } from '../../../shared/daemon-methods.ts'
+import type { HostRequests } from '../../../shared/daemon/methods.ts'
+import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
-import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'
 import { describeBodyWithoutContents } from '../../log/index.ts'
 import type { AgentdClient, AgentLog } from '../agentd-client.ts'

@@ -1,5 +1,5 @@
 import { BRAND } from '../../../shared/brand.ts'
-import { RpcError } from '../../../shared/rpc.ts'
+import { RpcError } from '../../../shared/daemon/rpc.ts'
 
 /** What the person reads when a turn has failed, and what they are offered beside it. */
 export interface ErrorCopy {

@@ -1,4 +1,4 @@
-import { HELD_EFFECT_RESULT } from '../../../shared/held-effects.ts'
+import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import { BrowserServiceError } from '../errors.ts'
 import { browserOrigin } from '../policy.ts'
 import type { Tab } from '../tab.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { HELD_EFFECT_RESULT } from '../../../shared/held-effects.ts'
+import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import { failure, startBrowser, TASK } from '../browser.fixture.ts'
 
 test('a snapshot lists what can be seen and used, and never what a field holds', async () => {

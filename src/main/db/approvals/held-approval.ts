@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { PresentedApproval } from '../../../shared/approvals.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 
 export const HELD_KINDS = ['command', 'fileChange', 'connector', 'browser'] as const
 

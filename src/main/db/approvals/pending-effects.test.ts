@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { PresentedApproval } from '../../../shared/approvals.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { startTestTask, testDatabases } from '../databases.fixture.ts'
 import type { DbHandle } from '../sqlite/handle.ts'
 import { setConversationArchived } from '../tasks/conversations.ts'

@@ -1,5 +1,5 @@
-import type { PresentedApproval } from '../../../shared/approvals.ts'
 import { now } from '../../../shared/identifiers.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import {
   decodeJsonColumn,
   encodeJsonColumn,

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import type { Rung } from '../../../shared/thread-items.ts'
+import type { Rung } from '../../../shared/daemon/thread-items.ts'
 import {
   decodeJsonColumn,
   jsonObjectSchema,

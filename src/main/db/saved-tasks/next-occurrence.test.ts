@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import type { ScheduleShape } from '../../../shared/tasks.ts'
+import type { ScheduleShape } from '../../../shared/tasks/tasks.ts'
 import { nextOccurrence } from './next-occurrence.ts'
 
 // Its clocks go forward on 8 March 2026 and back on 1 November, both Sundays.

@@ -1,4 +1,4 @@
-import type { ScheduleShape } from '../../../shared/tasks.ts'
+import type { ScheduleShape } from '../../../shared/tasks/tasks.ts'
 
 const SUNDAY = 0
 const SATURDAY = 6

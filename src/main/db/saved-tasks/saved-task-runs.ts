@@ -1,5 +1,5 @@
 import { now, uuidv7 } from '../../../shared/identifiers.ts'
-import type { SavedTaskRunSummary } from '../../../shared/tasks.ts'
+import type { SavedTaskRunSummary } from '../../../shared/tasks/tasks.ts'
 import { optEnum, optInt, optText, reqInt, reqText } from '../sqlite/columns.ts'
 import { type DbHandle, type Row, transaction } from '../sqlite/handle.ts'
 import { updateRow } from '../sqlite/write-row.ts'

@@ -1,5 +1,9 @@
 import { now, uuidv7 } from '../../../shared/identifiers.ts'
-import { SAVED_TASK_SCHEDULES, type SavedTaskSummary, type ScheduleShape } from '../../../shared/tasks.ts'
+import {
+  SAVED_TASK_SCHEDULES,
+  type SavedTaskSummary,
+  type ScheduleShape,
+} from '../../../shared/tasks/tasks.ts'
 import { boolValue, optEnum, optInt, optText, reqEnum, reqInt, reqText } from '../sqlite/columns.ts'
 import type { DbHandle, Row } from '../sqlite/handle.ts'
 import { insertRow, updateRow } from '../sqlite/write-row.ts'

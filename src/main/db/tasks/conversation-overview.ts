@@ -1,6 +1,6 @@
 import { LOCAL_AGENT_ID } from '../../../shared/identifiers.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
 import { EFFORT_LEVELS } from '../../../shared/model-routes.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { decodeJsonColumn, optEnum, optText, reqInt, reqText } from '../sqlite/columns.ts'
 import type { DbHandle } from '../sqlite/handle.ts'
 import { messagePartsSchema } from './stored-message-parts.ts'

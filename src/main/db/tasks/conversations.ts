@@ -1,5 +1,5 @@
 import { now, uuidv7 } from '../../../shared/identifiers.ts'
-import { ASSISTANT_PROFILE_IDS, type AssistantProfileId } from '../../../shared/tasks.ts'
+import { ASSISTANT_PROFILE_IDS, type AssistantProfileId } from '../../../shared/tasks/tasks.ts'
 import { archiveWhere } from '../search.ts'
 import { boolValue, optEnum, optInt, optText, reqInt, reqText } from '../sqlite/columns.ts'
 import type { DbHandle, Row } from '../sqlite/handle.ts'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../../shared/identifiers.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { startTestTask, testDatabases } from '../databases.fixture.ts'
 import type { DbHandle } from '../sqlite/handle.ts'
 import { getConversation } from './conversations.ts'

@@ -1,5 +1,5 @@
 import { now, uuidv7 } from '../../../shared/identifiers.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import {
   decodeJsonColumn,
   encodeJsonColumn,

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { type MessagePart, TEXT_ORIGINS } from '../../../shared/message-parts.ts'
+import { type MessagePart, TEXT_ORIGINS } from '../../../shared/tasks/message-parts.ts'
 
 const v = z.literal(1)
 

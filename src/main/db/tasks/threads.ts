@@ -1,6 +1,6 @@
 import { LOCAL_AGENT_ID, now, uuidv7 } from '../../../shared/identifiers.ts'
 import { EFFORT_LEVELS, type EffortLevel, type ModelTier } from '../../../shared/model-routes.ts'
-import { THREAD_KINDS, type ThreadKind } from '../../../shared/tasks.ts'
+import { THREAD_KINDS, type ThreadKind } from '../../../shared/tasks/tasks.ts'
 import { archiveWhere } from '../search.ts'
 import { boolValue, optEnum, optInt, optText, reqBool, reqEnum, reqInt, reqText } from '../sqlite/columns.ts'
 import type { DbHandle, Row } from '../sqlite/handle.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { resolveArtifactMarkers } from './artifact-markers.ts'
 
 const marker = (name: string, mebibytes = 0) => ({

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/is-record.ts'
-import type { ArtifactMarker, ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactMarker, ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import type { ArtifactStore } from './artifact-store.ts'
 
 const MAX_PROVIDER_ARTIFACT_BYTES = 25 * 1024 * 1024

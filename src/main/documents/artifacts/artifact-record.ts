@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/is-record.ts'
-import type { ArtifactFormat, ArtifactRef, SourceReference } from '../../../shared/message-parts.ts'
+import type { ArtifactFormat, ArtifactRef, SourceReference } from '../../../shared/tasks/message-parts.ts'
 
 export const OFFICE_MIME_TYPES = {
   docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',

@@ -1,6 +1,6 @@
 import { serialQueue } from '../../../node/serial-queue.ts'
 import type { ArtifactPreview, PagePreview } from '../../../shared/files.ts'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { ArtifactFiles } from './artifact-files.ts'
 import type { ArtifactRecord } from './artifact-record.ts'
 import {

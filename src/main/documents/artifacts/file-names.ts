@@ -1,5 +1,5 @@
 import { extname } from 'node:path'
-import type { ArtifactFormat } from '../../../shared/message-parts.ts'
+import type { ArtifactFormat } from '../../../shared/tasks/message-parts.ts'
 
 const MAX_NAME_LENGTH = 255
 const EXTENSIONS: Partial<Record<ArtifactFormat, string>> = { markdown: 'md', mermaid: 'mmd' }

@@ -1,7 +1,7 @@
 /** Checks and names what is about to be stored. Nothing here touches the disk. */
 
 import { uuidv7 } from '../../../shared/identifiers.ts'
-import type { ArtifactFormat, ArtifactKind, SourceReference } from '../../../shared/message-parts.ts'
+import type { ArtifactFormat, ArtifactKind, SourceReference } from '../../../shared/tasks/message-parts.ts'
 import { sha256Of } from './artifact-files.ts'
 import {
   MAX_FILE_BYTES,

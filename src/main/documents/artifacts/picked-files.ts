@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { lstat, open } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
-import type { ArtifactFormat } from '../../../shared/message-parts.ts'
+import type { ArtifactFormat } from '../../../shared/tasks/message-parts.ts'
 import { officeTextOf } from '../extraction/office-text-of.ts'
 import { fileIdentity, READ_UNTRUSTED } from '../file-access.ts'
 import { MAX_FILE_BYTES, MAX_MESSAGE_BYTES } from './artifact-limits.ts'

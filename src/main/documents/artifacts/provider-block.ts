@@ -1,4 +1,4 @@
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { officeTextOf } from '../extraction/office-text-of.ts'
 import type { ArtifactFiles } from './artifact-files.ts'
 import { MAX_FILE_BYTES, MAX_MESSAGE_BYTES } from './artifact-limits.ts'

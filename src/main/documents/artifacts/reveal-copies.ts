@@ -3,7 +3,7 @@
 import { lstat, mkdir, readFile, rename, rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { replaceFile } from '../../../node/replace-file.ts'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { namesIn } from '../file-access.ts'
 import { fitFileName, safeName, stemOf } from './file-names.ts'
 

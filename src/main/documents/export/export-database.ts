@@ -1,7 +1,7 @@
 import { setImmediate as nextRound } from 'node:timers/promises'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
-import type { ThreadItem } from '../../../shared/thread-items.ts'
 import { type DbHandle, listMessages, type MessageRecord, type Row } from '../../db/index.ts'
 import { isSafeId } from './entry-names.ts'
 import type { ExportArchive } from './export-archive.ts'

@@ -1,6 +1,6 @@
 import { BRAND } from '../../../shared/brand.ts'
-import { messageText } from '../../../shared/message-parts.ts'
-import type { ThreadItem } from '../../../shared/thread-items.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { messageText } from '../../../shared/tasks/message-parts.ts'
 import type { MessageRecord } from '../../db/index.ts'
 
 /** What was said in a task, for a person to read; the agent's working steps are left out. */

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { ASSISTANT_PROFILE_IDS } from '../../../shared/tasks.ts'
+import { ASSISTANT_PROFILE_IDS } from '../../../shared/tasks/tasks.ts'
 import { subscribeToExecution } from '../execution-subscription.ts'
 import { Cursor, Id, ModelAlias } from '../input-schemas.ts'
 import { localProcedure, router } from '../procedures.ts'

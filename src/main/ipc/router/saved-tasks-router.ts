@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { SAVED_TASK_SCHEDULES } from '../../../shared/tasks.ts'
+import { SAVED_TASK_SCHEDULES } from '../../../shared/tasks/tasks.ts'
 import { localProcedure, publicProcedure, router } from '../procedures.ts'
 import { withReason } from '../with-reason.ts'
 

@@ -1,4 +1,4 @@
-import { radianceToCssVar } from '../../../shared/theme-radiance.ts'
+import { radianceToCssVar } from '../../../shared/settings/theme-radiance.ts'
 import { buildDiagnostics } from '../../recovery/index.ts'
 import { AppearanceSchema, SettingsPatchSchema } from '../../settings/index.ts'
 import { localProcedure, publicProcedure, router } from '../procedures.ts'

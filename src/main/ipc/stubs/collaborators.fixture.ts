@@ -1,6 +1,6 @@
-import { DEFAULT_SETTINGS } from '../../../shared/default-settings.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
-import type { IpcSettings } from '../../../shared/settings.ts'
+import { DEFAULT_SETTINGS } from '../../../shared/settings/default-settings.ts'
+import type { IpcSettings } from '../../../shared/settings/settings.ts'
 import type { SettingsAdapter } from '../../settings/index.ts'
 import { applyChange } from '../../settings/settings-change.ts'
 import type { Collaborators } from '../procedure-context.ts'

@@ -1,12 +1,12 @@
 import { uuidv7 } from '../../../shared/identifiers.ts'
-import { routeForTier } from '../../../shared/model-routes.ts'
 import type {
   ConversationsService,
   NewConversation,
   SavedTasksService,
   ThreadsService,
-} from '../../../shared/services.ts'
-import type { ConversationSummary, ThreadDetail } from '../../../shared/tasks.ts'
+} from '../../../shared/ipc/services.ts'
+import { routeForTier } from '../../../shared/model-routes.ts'
+import type { ConversationSummary, ThreadDetail } from '../../../shared/tasks/tasks.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
 import { failing, silent, UNAVAILABLE } from './unavailable.fixture.ts'
 

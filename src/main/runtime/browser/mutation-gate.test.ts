@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { ApprovalDecision } from '../../../shared/approvals.ts'
-import type { ThreadStatus } from '../../../shared/threads.ts'
+import type { ThreadStatus } from '../../../shared/daemon/threads.ts'
+import type { ApprovalDecision } from '../../../shared/tasks/approvals.ts'
 import { browserAction } from '../tools/browser-arguments.ts'
 import { type BrowserMutationCall, MutationGate } from './mutation-gate.ts'
 

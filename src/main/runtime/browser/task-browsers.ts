@@ -1,5 +1,5 @@
 import type { Platform } from '../../../platform/contract.ts'
-import type { HostRequests } from '../../../shared/daemon-methods.ts'
+import type { HostRequests } from '../../../shared/daemon/methods.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import { type BrowserReceipt, BrowserService, mainWindowHost } from '../../browser/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'

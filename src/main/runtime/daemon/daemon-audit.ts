@@ -1,4 +1,4 @@
-import type { HostRequests } from '../../../shared/daemon-methods.ts'
+import type { HostRequests } from '../../../shared/daemon/methods.ts'
 import { type AuditDecision, type AuditKind, appendAudit, type DbHandle } from '../../db/index.ts'
 
 /** What the daemon may write. The log's other words are for what only we decide. */

@@ -1,4 +1,4 @@
-import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
+import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import type { HostHandlers } from '../../agent/client-capabilities.ts'
 import type { DbHandle } from '../../db/index.ts'

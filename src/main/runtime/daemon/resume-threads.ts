@@ -1,4 +1,4 @@
-import { isWorking } from '../../../shared/threads.ts'
+import { isWorking } from '../../../shared/daemon/threads.ts'
 import type { AgentdClient } from '../../agent/agentd-client.ts'
 import type { UtilityAgentdSupervisor } from '../../agent/agentd-supervisor.ts'
 import { log } from '../logging.ts'

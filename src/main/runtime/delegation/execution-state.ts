@@ -1,4 +1,4 @@
-import type { ThreadStatus } from '../../../shared/threads.ts'
+import type { ThreadStatus } from '../../../shared/daemon/threads.ts'
 import { countQueuedTurns, type DbHandle, threadForConversation } from '../../db/index.ts'
 import { conflict } from '../refusals.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'

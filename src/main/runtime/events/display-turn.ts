@@ -1,5 +1,5 @@
-import { RpcError } from '../../../shared/rpc.ts'
-import type { DisplayTurn, TurnRecord } from '../../../shared/threads.ts'
+import { RpcError } from '../../../shared/daemon/rpc.ts'
+import type { DisplayTurn, TurnRecord } from '../../../shared/daemon/threads.ts'
 import { type ErrorCopy, providerErrorCopy } from '../../agent/model/provider-error-copy.ts'
 import { DISK_FULL, isDiskFull } from '../../ipc/storage-failures.ts'
 

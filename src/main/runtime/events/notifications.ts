@@ -1,7 +1,7 @@
 import { BRAND } from '../../../shared/brand.ts'
-import type { DaemonNotifications } from '../../../shared/daemon-methods.ts'
-import type { ThreadItem } from '../../../shared/thread-items.ts'
-import { isWorking, type ThreadStatus } from '../../../shared/threads.ts'
+import type { DaemonNotifications } from '../../../shared/daemon/methods.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { isWorking, type ThreadStatus } from '../../../shared/daemon/threads.ts'
 import type { CrashReport } from '../../agent/agentd-supervisor.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import {

@@ -1,9 +1,9 @@
 /** The database's copy of what was said in a task. It feeds lists, search and export, and stands in for the daemon. */
 
+import type { AgentMessageItem, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import type { TurnRecord } from '../../../shared/daemon/threads.ts'
 import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../../shared/identifiers.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
-import type { AgentMessageItem, ThreadItem } from '../../../shared/thread-items.ts'
-import type { TurnRecord } from '../../../shared/threads.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
 import { appendMessage, type DbHandle, getMessage, listMessages, markUserMessage } from '../../db/index.ts'
 import { messagesToItems } from '../../documents/export/transcript.ts'

@@ -1,6 +1,6 @@
-import type { Unsubscribe } from '../../../shared/services.ts'
-import type { MissionCheckpointItem } from '../../../shared/thread-items.ts'
-import type { ThreadStatus, TurnRecord } from '../../../shared/threads.ts'
+import type { MissionCheckpointItem } from '../../../shared/daemon/thread-items.ts'
+import type { ThreadStatus, TurnRecord } from '../../../shared/daemon/threads.ts'
+import type { Unsubscribe } from '../../../shared/ipc/services.ts'
 import type { MissionRun, QueuedTurn } from '../../db/index.ts'
 import { ListenerMap } from '../../listener-map.ts'
 

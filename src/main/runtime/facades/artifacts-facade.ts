@@ -1,7 +1,7 @@
 import { TRPCError } from '@trpc/server'
 import { replaceFile } from '../../../node/replace-file.ts'
 import type { Dialogs, Outside } from '../../../platform/contract.ts'
-import type { ArtifactsService } from '../../../shared/services.ts'
+import type { ArtifactsService } from '../../../shared/ipc/services.ts'
 import { type DbHandle, getConversation } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import { wouldRunAsProgram } from '../../documents/artifacts/executable-extensions.ts'

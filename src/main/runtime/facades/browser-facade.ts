@@ -1,5 +1,5 @@
 import type { Outside, Window } from '../../../platform/contract.ts'
-import type { Services } from '../../../shared/services.ts'
+import type { Services } from '../../../shared/ipc/services.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import type { BrowserService } from '../../browser/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'

@@ -1,6 +1,6 @@
 import { TRPCError } from '@trpc/server'
 import type { Outside } from '../../../platform/contract.ts'
-import type { ConnectorsService } from '../../../shared/services.ts'
+import type { ConnectorsService } from '../../../shared/ipc/services.ts'
 import type { LoadConnectors } from '../../connectors/index.ts'
 import { withReason } from '../../ipc/with-reason.ts'
 

@@ -1,4 +1,4 @@
-import type { ConversationsService } from '../../../shared/services.ts'
+import type { ConversationsService } from '../../../shared/ipc/services.ts'
 import {
   conversationThreadIds,
   listConversations,

@@ -1,6 +1,6 @@
 import type { Dialogs } from '../../../platform/contract.ts'
 import { BRAND } from '../../../shared/brand.ts'
-import type { DataService } from '../../../shared/services.ts'
+import type { DataService } from '../../../shared/ipc/services.ts'
 import type { DbHandle } from '../../db/index.ts'
 import { purgePreview } from '../../documents/deletion/purge-preview.ts'
 import type { RemoteDeletion } from '../../documents/deletion/remote-deletion.ts'

@@ -1,5 +1,5 @@
-import type { MemoriesService } from '../../../shared/services.ts'
-import type { MemoryFact } from '../../../shared/tasks.ts'
+import type { MemoriesService } from '../../../shared/ipc/services.ts'
+import type { MemoryFact } from '../../../shared/tasks/tasks.ts'
 import {
   appendAudit,
   commitMemory,

@@ -1,5 +1,5 @@
-import type { SavedTasksService } from '../../../shared/services.ts'
-import type { SavedTaskRunSummary, SavedTaskSummary } from '../../../shared/tasks.ts'
+import type { SavedTasksService } from '../../../shared/ipc/services.ts'
+import type { SavedTaskRunSummary, SavedTaskSummary } from '../../../shared/tasks/tasks.ts'
 import {
   createSavedTask,
   type DbHandle,

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import type { Dialogs } from '../../../platform/contract.ts'
 import type { AppInfo, RuntimeName, RuntimeStatus } from '../../../shared/application.ts'
-import type { SystemService } from '../../../shared/services.ts'
+import type { SystemService } from '../../../shared/ipc/services.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { resolveWorkspace } from '../tasks/workspace-folder.ts'
 import type { DocumentEngine } from './document-engine.ts'

@@ -1,5 +1,5 @@
-import type { ThreadsService } from '../../../shared/services.ts'
-import type { QueuedMessage } from '../../../shared/tasks.ts'
+import type { ThreadsService } from '../../../shared/ipc/services.ts'
+import type { QueuedMessage } from '../../../shared/tasks/tasks.ts'
 import {
   type DbHandle,
   listQueuedTurns,

@@ -1,5 +1,5 @@
-import type { MessagePart } from '../../../shared/message-parts.ts'
-import type { MissionCheckpoint } from '../../../shared/missions.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
+import type { MissionCheckpoint } from '../../../shared/tasks/missions.ts'
 import type { TurnEnding } from './turn-ending.ts'
 
 /** Stands in for the report of a segment that gave none. The remaining work is carried over. */

@@ -1,4 +1,4 @@
-import type { MissionCheckpoint, MissionState } from '../../../shared/missions.ts'
+import type { MissionCheckpoint, MissionState } from '../../../shared/tasks/missions.ts'
 import type { MissionRun } from '../../db/index.ts'
 import type { TurnEnding } from './turn-ending.ts'
 

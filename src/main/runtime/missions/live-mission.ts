@@ -1,4 +1,4 @@
-import type { MissionCheckpoint, MissionSnapshot } from '../../../shared/missions.ts'
+import type { MissionCheckpoint, MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import type { MissionRun } from '../../db/index.ts'
 import type { ActiveClock } from './active-clock.ts'
 

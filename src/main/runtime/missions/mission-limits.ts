@@ -1,5 +1,5 @@
 import { now } from '../../../shared/identifiers.ts'
-import type { MissionLimits } from '../../../shared/missions.ts'
+import type { MissionLimits } from '../../../shared/tasks/missions.ts'
 import { createMissionRun, type DbHandle } from '../../db/index.ts'
 
 const MIN_WALL_ALLOWANCE_MS = 4 * 60 * 60 * 1000

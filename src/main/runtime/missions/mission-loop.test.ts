@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { ExecutionEvent } from '../../../shared/execution-events.ts'
-import { messageText } from '../../../shared/message-parts.ts'
-import type { MissionCheckpoint } from '../../../shared/missions.ts'
+import type { ExecutionEvent } from '../../../shared/ipc/execution-events.ts'
+import { messageText } from '../../../shared/tasks/message-parts.ts'
+import type { MissionCheckpoint } from '../../../shared/tasks/missions.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import {
   clearQueuedTurns,

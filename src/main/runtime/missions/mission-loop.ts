@@ -1,6 +1,10 @@
 import { errMessage } from '../../../shared/err-message.ts'
 import { now, uuidv7 } from '../../../shared/identifiers.ts'
-import { isMissionTerminal, type MissionCheckpoint, type MissionSnapshot } from '../../../shared/missions.ts'
+import {
+  isMissionTerminal,
+  type MissionCheckpoint,
+  type MissionSnapshot,
+} from '../../../shared/tasks/missions.ts'
 import type { AgentLog } from '../../agent/agentd-client.ts'
 import type { MissionBudget } from '../../agent/model/model-proxy.ts'
 import {

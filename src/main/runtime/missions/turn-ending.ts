@@ -1,4 +1,4 @@
-import type { TurnRecord } from '../../../shared/threads.ts'
+import type { TurnRecord } from '../../../shared/daemon/threads.ts'
 import { displayTurn } from '../events/display-turn.ts'
 
 /** How a turn ended, as Missions and saved runs count it. */

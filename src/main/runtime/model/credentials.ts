@@ -1,7 +1,7 @@
 import { TRPCError } from '@trpc/server'
 import type { Secrets } from '../../../platform/contract.ts'
 import { DEFAULT_ACCOUNT_ORIGIN } from '../../../shared/brand.ts'
-import type { Services } from '../../../shared/services.ts'
+import type { Services } from '../../../shared/ipc/services.ts'
 import { ManagedAccountStore } from '../../agent/account/managed-account-store.ts'
 import type { AnthropicClient } from '../../agent/model/anthropic-client.ts'
 import { type CredentialProvider, firstAvailableCredential } from '../../agent/model/credentials.ts'

@@ -1,5 +1,5 @@
 import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
-import { messageText } from '../../../shared/message-parts.ts'
+import { messageText } from '../../../shared/tasks/message-parts.ts'
 import { type DbHandle, listMessages } from '../../db/index.ts'
 
 const MAX_INSTRUCTION_LENGTH = 200_000

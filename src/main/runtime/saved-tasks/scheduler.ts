@@ -3,7 +3,7 @@ import type { Power } from '../../../platform/contract.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { now } from '../../../shared/identifiers.ts'
-import type { ConversationsService, ThreadsService } from '../../../shared/services.ts'
+import type { ConversationsService, ThreadsService } from '../../../shared/ipc/services.ts'
 import type { AgentLog } from '../../agent/agentd-client.ts'
 import {
   claimRun,

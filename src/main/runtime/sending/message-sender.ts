@@ -1,8 +1,8 @@
+import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
-import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
-import type { OutgoingMessage } from '../../../shared/services.ts'
-import type { SendReceipt } from '../../../shared/tasks.ts'
+import type { OutgoingMessage } from '../../../shared/ipc/services.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
+import type { SendReceipt } from '../../../shared/tasks/tasks.ts'
 import {
   clearQueuedTurns,
   countQueuedTurns,

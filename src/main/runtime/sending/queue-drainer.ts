@@ -1,5 +1,5 @@
+import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
 import { type DbHandle, deleteQueuedTurn, listQueuedThreadIds, peekQueuedTurn } from '../../db/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import type { TaskEvents } from '../events/task-events.ts'

@@ -1,8 +1,8 @@
 import { MANAGER_CONVERSATION_ID } from '../../../shared/identifiers.ts'
-import { messageText } from '../../../shared/message-parts.ts'
-import type { MissionSnapshot } from '../../../shared/missions.ts'
 import { routeForTier } from '../../../shared/model-routes.ts'
-import type { ConversationSummary } from '../../../shared/tasks.ts'
+import { messageText } from '../../../shared/tasks/message-parts.ts'
+import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
+import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import {
   type ConversationRecord,
   conversationOverview,

@@ -1,7 +1,7 @@
 import { LOCAL_AGENT_ID, LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../../shared/identifiers.ts'
+import type { NewConversation } from '../../../shared/ipc/services.ts'
 import { TIER_ROUTES } from '../../../shared/model-routes.ts'
-import type { NewConversation } from '../../../shared/services.ts'
-import type { IpcSettings } from '../../../shared/settings.ts'
+import type { IpcSettings } from '../../../shared/settings/settings.ts'
 import {
   type DbHandle,
   deleteConversation,

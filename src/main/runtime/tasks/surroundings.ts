@@ -1,5 +1,5 @@
 import { within } from '../../../node/within.ts'
-import type { IpcSettings } from '../../../shared/settings.ts'
+import type { IpcSettings } from '../../../shared/settings/settings.ts'
 import type { PathResolver } from '../../paths/index.ts'
 
 const CONNECTOR_PROBE_BUDGET_MS = 2000

@@ -1,6 +1,6 @@
+import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
-import { RpcCallError, RpcError } from '../../../shared/rpc.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import type { HostHandlers } from '../../agent/client-capabilities.ts'
 import type { ModelProxyOptions } from '../../agent/model/model-proxy.ts'
 import { resolveArtifactMarkers } from '../../documents/artifacts/artifact-markers.ts'

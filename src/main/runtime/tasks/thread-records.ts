@@ -1,7 +1,7 @@
 /** A thread's stored row in the forms that others are given. */
 
-import type { ThreadSummary } from '../../../shared/tasks.ts'
-import type { ExecutionThread } from '../../../shared/threads.ts'
+import type { ExecutionThread } from '../../../shared/daemon/threads.ts'
+import type { ThreadSummary } from '../../../shared/tasks/tasks.ts'
 import { EMPTY_USAGE, type TokenUsage } from '../../../shared/usage.ts'
 import { type DbHandle, getThread, type ThreadRecord } from '../../db/index.ts'
 import type { ThreadRegistry } from './thread-registry.ts'

@@ -1,4 +1,4 @@
-import { isWorking, type ThreadStatus } from '../../../shared/threads.ts'
+import { isWorking, type ThreadStatus } from '../../../shared/daemon/threads.ts'
 
 interface KnownThread {
   readonly conversationId: string

@@ -1,4 +1,4 @@
-import { HELD_EFFECT_RESULT } from '../../../shared/held-effects.ts'
+import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import type { LoadConnectors } from '../../connectors/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'

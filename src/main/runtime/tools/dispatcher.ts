@@ -1,5 +1,5 @@
 import { TRPCError } from '@trpc/server'
-import type { DynamicToolResult, HostRequests } from '../../../shared/daemon-methods.ts'
+import type { DynamicToolResult, HostRequests } from '../../../shared/daemon/methods.ts'
 import type { DbHandle } from '../../db/index.ts'
 import { mayDelegate } from '../delegation/delegation-rules.ts'
 import { objectValue } from './tool-arguments.ts'

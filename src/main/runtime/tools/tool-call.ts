@@ -1,6 +1,6 @@
-import type { DynamicToolResult } from '../../../shared/daemon-methods.ts'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
-import type { DynamicToolName } from '../../../shared/tool-names.ts'
+import type { DynamicToolResult } from '../../../shared/daemon/methods.ts'
+import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import type { ToolArguments } from './tool-arguments.ts'
 
 const MAX_RESULT_LENGTH = 48_000

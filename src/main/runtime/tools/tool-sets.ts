@@ -1,4 +1,4 @@
-import type { DynamicToolName } from '../../../shared/tool-names.ts'
+import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 
 /** For work outside the conversation. */
 export const CAPABILITY_TOOLS: readonly DynamicToolName[] = [

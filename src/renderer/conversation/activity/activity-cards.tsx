@@ -1,5 +1,5 @@
 import { FileText } from 'lucide-react'
-import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/thread-items.ts'
+import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { CardButton } from '../../foundation/kit/controls/card-button.tsx'
 import { TurnFrame } from '../turn/turn-frame.tsx'

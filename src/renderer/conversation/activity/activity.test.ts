@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ThreadItem } from '../../../shared/thread-items.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { commentary, item } from '../items.fixture.ts'
 import { describeItem } from './describe-item.ts'
 import { formatElapsed } from './format-elapsed.ts'

@@ -1,4 +1,4 @@
-import type { ArtifactFormat } from '../../../shared/message-parts.ts'
+import type { ArtifactFormat } from '../../../shared/tasks/message-parts.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { badgeVariants } from '../../foundation/kit/feedback/badge.ts'
 

@@ -1,5 +1,5 @@
+import type { ActionKind, DiffStat, ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { isRecord } from '../../../shared/is-record.ts'
-import type { ActionKind, DiffStat, ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
 import { basename } from '../markdown/file-names.ts'
 import { toolWords } from './wording.ts'
 

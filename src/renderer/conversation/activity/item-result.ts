@@ -1,4 +1,4 @@
-import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/thread-items.ts'
+import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { formatCount } from '../../foundation/format/index.ts'
 import { formatElapsed } from './format-elapsed.ts'

@@ -1,4 +1,4 @@
-import type { DiffStat } from '../../../shared/thread-items.ts'
+import type { DiffStat } from '../../../shared/daemon/thread-items.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 
 export function LineCounts({ added, removed, className }: DiffStat & { className?: string }) {

@@ -1,5 +1,5 @@
 import { Globe } from 'lucide-react'
-import type { ItemOf } from '../../../shared/thread-items.ts'
+import type { ItemOf } from '../../../shared/daemon/thread-items.ts'
 import { AnimatedDots } from '../../foundation/kit/feedback/animated-dots.tsx'
 import { badgeVariants } from '../../foundation/kit/feedback/badge.ts'
 import { ActiveTrace } from './active-trace.tsx'

@@ -1,4 +1,4 @@
-import type { ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
+import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { basename } from '../markdown/file-names.ts'
 import { isBusy, itemStatus } from './item-result.ts'
 import { hostOf, toolWords, truncateText } from './wording.ts'

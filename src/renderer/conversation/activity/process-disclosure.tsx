@@ -1,4 +1,4 @@
-import type { ItemOf } from '../../../shared/thread-items.ts'
+import type { ItemOf } from '../../../shared/daemon/thread-items.ts'
 import { DisclosureBody, DisclosureButton, useDisclosure } from './disclosure.tsx'
 import { formatElapsed } from './format-elapsed.ts'
 import { StepContent } from './step-row.tsx'

@@ -13,7 +13,7 @@ import {
   Terminal,
 } from 'lucide-react'
 import { memo } from 'react'
-import type { ItemStatus, ThreadItem } from '../../../shared/thread-items.ts'
+import type { ItemStatus, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { CommentaryMessage } from '../message/commentary-message.tsx'

@@ -1,5 +1,5 @@
-import type { ParsedAction } from '../../../shared/approvals.ts'
-import type { DiffStat } from '../../../shared/thread-items.ts'
+import type { DiffStat } from '../../../shared/daemon/thread-items.ts'
+import type { ParsedAction } from '../../../shared/tasks/approvals.ts'
 import { formatCount } from '../../foundation/format/index.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'

@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query'
 import { Ellipsis } from 'lucide-react'
 import { useId, useState } from 'react'
-import type { ApprovalResponse, PresentedApproval } from '../../../shared/approvals.ts'
 import { BRAND } from '../../../shared/brand.ts'
+import type { ApprovalResponse, PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import {
   APPROVAL_REFUSED_FALLBACK,
   approvalCopy,

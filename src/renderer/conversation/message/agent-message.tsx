@@ -1,6 +1,6 @@
 import { Check, Copy } from 'lucide-react'
 import { memo, useMemo } from 'react'
-import type { SourceReference } from '../../../shared/message-parts.ts'
+import type { SourceReference } from '../../../shared/tasks/message-parts.ts'
 import { useCopy } from '../../foundation/clipboard.ts'
 import { Button } from '../../foundation/kit/controls/button.tsx'
 import { IconTooltip } from '../../foundation/kit/popups/tooltip.tsx'

@@ -1,4 +1,4 @@
-import type { SourceReference } from '../../../shared/message-parts.ts'
+import type { SourceReference } from '../../../shared/tasks/message-parts.ts'
 
 const WEB_ADDRESS = /https?:\/\/[^\s)<>\]"']+/g
 

@@ -1,4 +1,4 @@
-import type { MessagePart, RefPart } from '../../../shared/message-parts.ts'
+import type { MessagePart, RefPart } from '../../../shared/tasks/message-parts.ts'
 import { basename } from '../markdown/file-names.ts'
 import { escapeTagBody } from '../markdown/pipeline/custom-tags.ts'
 

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { Clock } from 'lucide-react'
-import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
 import { procedureQuery } from '../../foundation/link/index.ts'

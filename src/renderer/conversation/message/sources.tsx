@@ -1,4 +1,4 @@
-import type { SourceReference } from '../../../shared/message-parts.ts'
+import type { SourceReference } from '../../../shared/tasks/message-parts.ts'
 import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
 import {
   Popover,

@@ -1,6 +1,6 @@
 import { Paperclip } from 'lucide-react'
 import { memo } from 'react'
-import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Markdown } from '../markdown/markdown.tsx'
 import { CollapsibleBody } from './collapsible-body.tsx'

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { MissionCheckpoint } from '../../../shared/missions.ts'
+import type { MissionCheckpoint } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { DisclosureBody, DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
 import { formatCheckpointSummary } from './mission-text.ts'

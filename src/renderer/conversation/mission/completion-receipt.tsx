@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
-import type { MissionSnapshot } from '../../../shared/missions.ts'
+import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Button, type ButtonProps } from '../../foundation/kit/controls/button.tsx'
 import { toast } from '../../foundation/kit/feedback/toaster.tsx'

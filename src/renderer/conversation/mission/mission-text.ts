@@ -1,4 +1,8 @@
-import { isMissionTerminal, type MissionCheckpoint, type MissionSnapshot } from '../../../shared/missions.ts'
+import {
+  isMissionTerminal,
+  type MissionCheckpoint,
+  type MissionSnapshot,
+} from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { formatCount, formatMicroUsd } from '../../foundation/format/index.ts'
 

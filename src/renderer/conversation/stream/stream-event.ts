@@ -1,7 +1,7 @@
-import type { ExecutionEvent } from '../../../shared/execution-events.ts'
-import type { MissionSnapshot } from '../../../shared/missions.ts'
-import type { ThreadItem } from '../../../shared/thread-items.ts'
-import type { DisplayTurn, ErrorAction, ThreadStatus, TurnEndCause } from '../../../shared/threads.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import type { DisplayTurn, ErrorAction, ThreadStatus, TurnEndCause } from '../../../shared/daemon/threads.ts'
+import type { ExecutionEvent } from '../../../shared/ipc/execution-events.ts'
+import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'
 
 /** What the stream store folds. */

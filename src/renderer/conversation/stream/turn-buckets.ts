@@ -1,5 +1,5 @@
-import type { ThreadItem } from '../../../shared/thread-items.ts'
-import type { DisplayTurn } from '../../../shared/threads.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
 import type { ThreadStreamSnapshot } from './thread-stream-store.ts'
 
 /** One turn's share of a snapshot. */

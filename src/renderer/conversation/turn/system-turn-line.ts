@@ -1,4 +1,4 @@
-import type { ItemOf } from '../../../shared/thread-items.ts'
+import type { ItemOf } from '../../../shared/daemon/thread-items.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 
 /** Why the system started the turn; null for a message that the person wrote. */

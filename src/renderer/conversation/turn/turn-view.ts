@@ -1,5 +1,5 @@
-import type { ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
-import type { DisplayTurn } from '../../../shared/threads.ts'
+import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
 import { isBusy } from '../activity/item-result.ts'
 import { liveStatusFor, waitsForPerson } from '../activity/live-status.ts'
 import { buildWorkSteps, isWorkItem, type WorkSteps } from '../activity/work-steps.ts'

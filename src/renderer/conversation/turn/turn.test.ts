@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { TextOrigin } from '../../../shared/message-parts.ts'
-import type { ThreadItem } from '../../../shared/thread-items.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import type { TextOrigin } from '../../../shared/tasks/message-parts.ts'
 import { answer, commentary, item, mission, turn } from '../items.fixture.ts'
 import { systemTurnLine } from './system-turn-line.ts'
 import { deriveTurnEnding, type TurnEnding, type TurnFacts } from './turn-ending.ts'

@@ -1,6 +1,6 @@
 import { Pencil } from 'lucide-react'
 import { memo, useMemo } from 'react'
-import type { ItemOf } from '../../../shared/thread-items.ts'
+import type { ItemOf } from '../../../shared/daemon/thread-items.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Button } from '../../foundation/kit/controls/button.tsx'

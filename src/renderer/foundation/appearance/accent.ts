@@ -1,4 +1,4 @@
-import type { Appearance } from '../../../shared/settings.ts'
+import type { Appearance } from '../../../shared/settings/settings.ts'
 import { hexToHsl, hslToRgb, rgbToHex } from './color.ts'
 
 type Accent = Appearance['accent']

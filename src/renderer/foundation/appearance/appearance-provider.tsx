@@ -1,6 +1,6 @@
 import { type ReactNode, useInsertionEffect, useMemo, useSyncExternalStore } from 'react'
-import type { Appearance } from '../../../shared/settings.ts'
-import { radianceToCssVar } from '../../../shared/theme-radiance.ts'
+import type { Appearance } from '../../../shared/settings/settings.ts'
+import { radianceToCssVar } from '../../../shared/settings/theme-radiance.ts'
 import { useAppSettings } from '../settings/index.ts'
 import { accentToHex } from './accent.ts'
 import { applyTheme } from './apply-theme.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { DEFAULT_APPEARANCE } from '../../../shared/default-settings.ts'
+import { DEFAULT_APPEARANCE } from '../../../shared/settings/default-settings.ts'
 import { ACCENT_PRESETS, accentToHex } from './accent.ts'
 import { onAccent } from './color.ts'
 import { dotsToDataUri, textureFor } from './texture.ts'

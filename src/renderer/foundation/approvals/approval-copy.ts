@@ -1,4 +1,4 @@
-import type { PresentedApproval } from '../../../shared/approvals.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { formatCount } from '../format/index.ts'
 
 export interface ApprovalCopy {

@@ -1,4 +1,4 @@
-import type { ApprovalResponse } from '../../../shared/approvals.ts'
+import type { ApprovalResponse } from '../../../shared/tasks/approvals.ts'
 import { mutatePath } from '../link/index.ts'
 
 /** Shown when an answer is refused without a reason. */

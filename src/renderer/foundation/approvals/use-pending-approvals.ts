@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { PresentedApproval } from '../../../shared/approvals.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { followPath } from '../link/index.ts'
 
 /** Every question that waits for the person, in all tasks. While it is off or reconnects, the last list stays. */

@@ -1,6 +1,6 @@
 import { serialize } from 'superjson'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ClientMessage, ServerAnswer, ServerMessage } from '../../../shared/procedure-messages.ts'
+import type { ClientMessage, ServerAnswer, ServerMessage } from '../../../shared/ipc/procedure-messages.ts'
 import { CALL_PATH_TIMEOUT_MS, mutatePath, queryPath, subscribePath } from './calls.ts'
 import { followPath } from './follow-path.ts'
 

@@ -1,6 +1,6 @@
 import { deserialize, type SuperJSONResult, serialize } from 'superjson'
-import type { PageBridge } from '../../../shared/page-bridge.ts'
-import type { ProcedureError, ProcedureType } from '../../../shared/procedure-messages.ts'
+import type { PageBridge } from '../../../shared/ipc/page-bridge.ts'
+import type { ProcedureError, ProcedureType } from '../../../shared/ipc/procedure-messages.ts'
 import { getBridge } from './bridge.ts'
 import type { InputArguments, InputOf, OutputOf, Path } from './procedure-types.ts'
 

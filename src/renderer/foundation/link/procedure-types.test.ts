@@ -1,6 +1,6 @@
 import { expectTypeOf, test } from 'vitest'
-import type { PresentedApproval } from '../../../shared/approvals.ts'
-import type { IpcSettings } from '../../../shared/settings.ts'
+import type { IpcSettings } from '../../../shared/settings/settings.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import type { InputArguments, OutputOf, Path } from './procedure-types.ts'
 
 // The compiler runs these: they fail when a new version of the router's library turns its types into "any".

@@ -1,5 +1,5 @@
 import type { AppRouter } from '../../../main/ipc/router/app-router.ts'
-import type { ProcedureType } from '../../../shared/procedure-messages.ts'
+import type { ProcedureType } from '../../../shared/ipc/procedure-messages.ts'
 
 /** The router's tree as a union with one member for each procedure. */
 type Flatten<Tree, Prefix extends string = ''> = {

@@ -1,6 +1,6 @@
-import { DEFAULT_AGENT } from '../../../shared/default-settings.ts'
 import { TIER_ROUTES } from '../../../shared/model-routes.ts'
-import type { AgentSettings, Appearance, SettingsPatch } from '../../../shared/settings.ts'
+import { DEFAULT_AGENT } from '../../../shared/settings/default-settings.ts'
+import type { AgentSettings, Appearance, SettingsPatch } from '../../../shared/settings/settings.ts'
 
 /** The tiers that the person is offered. */
 export const PUBLIC_TIERS = ['lite', 'auto', 'pro'] as const

@@ -1,6 +1,6 @@
-import { DEFAULT_APPEARANCE } from '../../../shared/default-settings.ts'
 import { isRecord } from '../../../shared/is-record.ts'
-import type { Appearance } from '../../../shared/settings.ts'
+import { DEFAULT_APPEARANCE } from '../../../shared/settings/default-settings.ts'
+import type { Appearance } from '../../../shared/settings/settings.ts'
 import { STORAGE_KEYS, stableJson, writeJson } from '../storage/index.ts'
 import { type AppSettings, normalizeSettings } from './app-settings.ts'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { DEFAULT_APPEARANCE, DEFAULT_SETTINGS } from '../../../shared/default-settings.ts'
-import type { IpcSettings } from '../../../shared/settings.ts'
+import { DEFAULT_APPEARANCE, DEFAULT_SETTINGS } from '../../../shared/settings/default-settings.ts'
+import type { IpcSettings } from '../../../shared/settings/settings.ts'
 import { removeKey, STORAGE_KEYS, writeJson } from '../storage/index.ts'
 import { createSettingsMirror } from './settings-mirror.ts'
 

@@ -1,4 +1,4 @@
-import type { IpcSettings, SettingsPatch } from '../../../shared/settings.ts'
+import type { IpcSettings, SettingsPatch } from '../../../shared/settings/settings.ts'
 import { followPath, hasBridge, mutatePath, queryPath } from '../link/index.ts'
 import { type AppSettings, normalizeSettings, withPatch } from './app-settings.ts'
 import { cacheSettings, readCachedSettings } from './cached-settings.ts'

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import { useLocation } from 'react-router'
+import { errMessage } from '../../../shared/err-message.ts'
 import {
   ASSISTANT_PROFILES,
   type AssistantProfile,
   assistantProfile,
-} from '../../../shared/assistant-profiles.ts'
-import { errMessage } from '../../../shared/err-message.ts'
+} from '../../../shared/tasks/assistant-profiles.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { STORAGE_KEYS, writeString } from '../../foundation/storage/index.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ASSISTANT_PROFILES } from '../../../shared/assistant-profiles.ts'
+import { ASSISTANT_PROFILES } from '../../../shared/tasks/assistant-profiles.ts'
 import { taskTitleFromPrompt } from './task-title.ts'
 
 test.each([

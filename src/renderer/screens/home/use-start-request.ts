@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { useLocation, useNavigate } from 'react-router'
-import type { AssistantProfileId } from '../../../shared/tasks.ts'
+import type { AssistantProfileId } from '../../../shared/tasks/tasks.ts'
 import { STORAGE_KEYS, writeJson, writeString } from '../../foundation/storage/index.ts'
 
 /** The navigation state with which another screen opens the home screen. */

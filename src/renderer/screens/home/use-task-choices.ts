@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { type AssistantProfile, assistantProfile } from '../../../shared/assistant-profiles.ts'
 import { isRecord } from '../../../shared/is-record.ts'
+import { type AssistantProfile, assistantProfile } from '../../../shared/tasks/assistant-profiles.ts'
 import {
   MISSION_SPEND_CHOICES_MICRO_USD,
   MISSION_SUGGESTED_SPEND_MICRO_USD,

@@ -1,6 +1,6 @@
 import { Brain, SearchX } from 'lucide-react'
 import { BRAND } from '../../../shared/brand.ts'
-import type { MemoryProvenance } from '../../../shared/tasks.ts'
+import type { MemoryProvenance } from '../../../shared/tasks/tasks.ts'
 import { BusyButton } from '../../foundation/kit/controls/busy-button.tsx'
 import { EmptyPane } from '../../foundation/kit/feedback/empty-pane.tsx'
 import { useIncrementalList } from '../../foundation/kit/sections/use-incremental-list.ts'

@@ -1,7 +1,7 @@
 import { LockKeyhole } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Navigate } from 'react-router'
-import { ASSISTANT_PROFILES } from '../../../shared/assistant-profiles.ts'
+import { ASSISTANT_PROFILES } from '../../../shared/tasks/assistant-profiles.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { BusyButton } from '../../foundation/kit/controls/busy-button.tsx'
 import { Button } from '../../foundation/kit/controls/button.tsx'

@@ -3,7 +3,7 @@ import {
   ASSISTANT_PROFILES,
   type AssistantProfile,
   assistantProfile,
-} from '../../../shared/assistant-profiles.ts'
+} from '../../../shared/tasks/assistant-profiles.ts'
 import { Radio, RadioDot, RadioGroup } from '../../foundation/kit/controls/radio.tsx'
 
 const ICONS = { research: Telescope, inbox: Inbox, build: Hammer }

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useNavigate } from 'react-router'
-import type { AssistantProfile } from '../../../shared/assistant-profiles.ts'
+import type { AssistantProfile } from '../../../shared/tasks/assistant-profiles.ts'
 import { hasBridge, mutatePath } from '../../foundation/link/index.ts'
 import { useOnboardingComplete } from '../../foundation/settings/index.ts'
 import type { HomeStartRequest } from '../home/use-start-request.ts'

@@ -1,7 +1,7 @@
 import { type LucideIcon, MessageSquare, Plus } from 'lucide-react'
 import { useDeferredValue } from 'react'
 import { useNavigate } from 'react-router'
-import type { TaskSearchHit } from '../../../shared/tasks.ts'
+import type { TaskSearchHit } from '../../../shared/tasks/tasks.ts'
 import { STARTERS } from '../../foundation/copy/index.ts'
 import { CommandGroup, CommandItem, CommandShortcut } from '../../foundation/kit/popups/command.tsx'
 import { taskPath } from '../routing/navigation.ts'

@@ -1,6 +1,6 @@
 import { Library, type LucideIcon, Monitor, Moon, Plus, Settings, Sun } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { Appearance } from '../../../shared/settings.ts'
+import type { Appearance } from '../../../shared/settings/settings.ts'
 import { useAppSettings } from '../../foundation/settings/index.ts'
 import { chordHint } from '../../foundation/shortcuts/index.ts'
 import { useStartFreshTask } from '../routing/navigation.ts'

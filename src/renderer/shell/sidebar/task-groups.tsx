@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { NavigateFunction } from 'react-router'
-import type { ConversationSummary } from '../../../shared/tasks.ts'
+import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import { usePendingApprovals } from '../../foundation/approvals/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { useRelativeTimeTick } from '../../foundation/format/index.ts'

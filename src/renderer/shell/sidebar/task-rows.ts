@@ -1,5 +1,5 @@
-import { isMissionTerminal } from '../../../shared/missions.ts'
-import type { ConversationSummary } from '../../../shared/tasks.ts'
+import { isMissionTerminal } from '../../../shared/tasks/missions.ts'
+import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 
 export const TASK_GROUP_ORDER = ['needs-you', 'working', 'ready'] as const
 export type TaskGroup = (typeof TASK_GROUP_ORDER)[number]

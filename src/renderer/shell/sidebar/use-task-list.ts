@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import type { ConversationSummary } from '../../../shared/tasks.ts'
+import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import { procedureQuery } from '../../foundation/link/index.ts'
 import { isBusy } from './task-rows.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
-import type { UserMessageItem } from '../../../shared/thread-items.ts'
+import type { UserMessageItem } from '../../../shared/daemon/thread-items.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { partsOf } from '../composer/composed-message.ts'
 import { lastUserMessages, retryParts } from './last-turn.ts'
 

@@ -1,5 +1,5 @@
-import type { MessagePart } from '../../../shared/message-parts.ts'
-import type { ThreadItem, UserMessageItem } from '../../../shared/thread-items.ts'
+import type { ThreadItem, UserMessageItem } from '../../../shared/daemon/thread-items.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 
 /** The most parts that the main process takes in one message. */
 const MAX_PARTS = 20

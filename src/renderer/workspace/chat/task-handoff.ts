@@ -1,5 +1,5 @@
 import { useLocation } from 'react-router'
-import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 
 /** A new task's first message, on its way from the home screen in the navigation state under `handoff`. */
 export interface TaskHandoff {

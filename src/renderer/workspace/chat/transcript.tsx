@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react'
 import { useNavigate } from 'react-router'
-import type { MissionSnapshot } from '../../../shared/missions.ts'
+import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { UserMessage } from '../../conversation/message/user-message.tsx'
 import type { OptimisticUserMessage } from '../../conversation/stream/thread-stream-store.ts'
 import { bucketByTurn } from '../../conversation/stream/turn-buckets.ts'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { UserMessageItem } from '../../../shared/thread-items.ts'
+import type { UserMessageItem } from '../../../shared/daemon/thread-items.ts'
 import { writeString } from '../../foundation/storage/index.ts'
 import { type ComposedMessage, composedFrom } from '../composer/composed-message.ts'
 import { readDraft } from '../composer/draft.ts'

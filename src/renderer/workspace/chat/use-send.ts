@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { errMessage } from '../../../shared/err-message.ts'
-import type { MessagePart } from '../../../shared/message-parts.ts'
+import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { useProviderKeyStatus } from '../../foundation/account/index.ts'
 import { mutatePath } from '../../foundation/link/index.ts'

@@ -1,5 +1,5 @@
 import { Paperclip, X } from 'lucide-react'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { Button } from '../../foundation/kit/controls/button.tsx'
 
 interface AttachmentChipsProps {

@@ -1,6 +1,6 @@
 import { Upload } from 'lucide-react'
 import { type DragEvent, type ReactNode, useEffect, useState } from 'react'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { useNativeOverlay } from '../../foundation/kit/popups/native-overlay.tsx'

@@ -1,4 +1,4 @@
-import type { ArtifactRef, MessagePart } from '../../../shared/message-parts.ts'
+import type { ArtifactRef, MessagePart } from '../../../shared/tasks/message-parts.ts'
 
 /** A message as it stands in the composer. */
 export interface ComposedMessage {

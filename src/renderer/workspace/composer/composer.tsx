@@ -1,6 +1,6 @@
 import { type KeyboardEvent, memo, type ReactNode, useEffect, useRef } from 'react'
 import { BRAND } from '../../../shared/brand.ts'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Textarea } from '../../foundation/kit/controls/textarea.tsx'
 import { writeString } from '../../foundation/storage/index.ts'

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { mutatePath } from '../../foundation/link/index.ts'
 
 /** The files that go with the next message. `onOutcome` hears why an import failed, and nothing when it worked. */

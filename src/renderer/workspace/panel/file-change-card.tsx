@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { FileCode, Undo2 } from 'lucide-react'
 import { memo } from 'react'
-import type { FileChangeItem } from '../../../shared/thread-items.ts'
+import type { FileChangeItem } from '../../../shared/daemon/thread-items.ts'
 import { LineCounts } from '../../conversation/activity/line-counts.tsx'
 import { basename } from '../../conversation/markdown/file-names.ts'
 import { Button } from '../../foundation/kit/controls/button.tsx'

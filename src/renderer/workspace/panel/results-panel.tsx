@@ -1,7 +1,7 @@
 import { FileCode, Terminal } from 'lucide-react'
 import { useId, useState } from 'react'
 import { BRAND } from '../../../shared/brand.ts'
-import type { CommandExecutionItem, FileChangeItem } from '../../../shared/thread-items.ts'
+import type { CommandExecutionItem, FileChangeItem } from '../../../shared/daemon/thread-items.ts'
 import { EmptyPane } from '../../foundation/kit/feedback/empty-pane.tsx'
 import { CommandCard } from './command-card.tsx'
 import { Count } from './count.tsx'

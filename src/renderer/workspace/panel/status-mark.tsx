@@ -1,5 +1,5 @@
 import { Check, CircleAlert, CircleSlash } from 'lucide-react'
-import type { ItemStatus } from '../../../shared/thread-items.ts'
+import type { ItemStatus } from '../../../shared/daemon/thread-items.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 

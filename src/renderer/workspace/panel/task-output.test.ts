@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ThreadItem } from '../../../shared/thread-items.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { outputOf, previewedFile, shownTab } from './task-output.ts'
 
 const file = (id: string, status = 'completed') => ({ type: 'artifactCreated', status, artifact: { id } })

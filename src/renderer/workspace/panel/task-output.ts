@@ -1,4 +1,4 @@
-import type { ItemOf, ThreadItem } from '../../../shared/thread-items.ts'
+import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 
 export type PanelTab = 'artifacts' | 'browser' | 'results'
 

@@ -1,6 +1,6 @@
 import { FileCode, FileText, Globe } from 'lucide-react'
 import { useId } from 'react'
-import type { ThreadItem } from '../../../shared/thread-items.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { moveSegmentFocus, SEGMENTED_TRACK, Segment } from '../../foundation/kit/controls/segment.tsx'
 import { BrowserPane } from '../browser/browser-pane.tsx'

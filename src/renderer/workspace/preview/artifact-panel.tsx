@@ -1,6 +1,6 @@
 import { CircleAlert, File } from 'lucide-react'
 import { useId } from 'react'
-import type { ArtifactCreatedItem } from '../../../shared/thread-items.ts'
+import type { ArtifactCreatedItem } from '../../../shared/daemon/thread-items.ts'
 import { EmptyPane } from '../../foundation/kit/feedback/empty-pane.tsx'
 import { SubTab, SubTabs } from '../panel/sub-tabs.tsx'
 import { FilePreview } from './file-preview.tsx'

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { memo, useState } from 'react'
 import type { PagePreview } from '../../../shared/files.ts'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { Skeleton } from '../../foundation/kit/feedback/skeleton.tsx'
 import { procedureQuery } from '../../foundation/link/index.ts'
 import { ArtifactPreviewBody } from './artifact-preview-body.tsx'

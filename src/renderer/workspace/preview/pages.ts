@@ -1,4 +1,4 @@
-import type { ArtifactFormat } from '../../../shared/message-parts.ts'
+import type { ArtifactFormat } from '../../../shared/tasks/message-parts.ts'
 
 export const canHavePages = (format: ArtifactFormat): boolean =>
   format === 'docx' || format === 'pptx' || format === 'xlsx'

@@ -1,5 +1,5 @@
 import type { PagePreview } from '../../../shared/files.ts'
-import type { ArtifactRef } from '../../../shared/message-parts.ts'
+import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { keepInView } from '../keep-in-view.ts'
 import { pageWord } from './pages.ts'
 import type { Zoom } from './zoom-menu.tsx'

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useParams } from 'react-router'
-import type { MissionSnapshot } from '../../../shared/missions.ts'
+import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { hasBridge, procedureQuery } from '../../foundation/link/index.ts'

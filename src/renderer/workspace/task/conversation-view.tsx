@@ -1,5 +1,5 @@
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
-import type { MissionSnapshot } from '../../../shared/missions.ts'
+import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { makeConversationSource } from '../../conversation/stream/conversation-source.ts'
 import { useThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { ChatColumn } from '../chat/chat-column.tsx'

@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../../../shared/identifiers.ts'
-import type { ConversationsService } from '../../../../shared/services.ts'
-import type { SendReceipt } from '../../../../shared/tasks.ts'
+import type { ConversationsService } from '../../../../shared/ipc/services.ts'
+import type { SendReceipt } from '../../../../shared/tasks/tasks.ts'
 import { assertDelegationTarget } from '../../delegation/delegation-rules.ts'
 import type { ExecutionSources } from '../../delegation/execution-state.ts'
 import type { GrantedFoldersOptions } from '../../delegation/granted-folders.ts'

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/identifiers.ts'
-import { messageText } from '../../../../shared/message-parts.ts'
+import { messageText } from '../../../../shared/tasks/message-parts.ts'
 import { listMessages } from '../../../db/index.ts'
 import { taskExecutionState } from '../../delegation/execution-state.ts'
 import { requiredString } from '../tool-arguments.ts'

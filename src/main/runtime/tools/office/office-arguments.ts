@@ -1,6 +1,6 @@
 /** Turns the arguments of the three office tools into specs. It only maps: the generation service judges them. */
 
-import type { SourceReference } from '../../../../shared/message-parts.ts'
+import type { SourceReference } from '../../../../shared/tasks/message-parts.ts'
 import { MAX_SOURCE_REFERENCES } from '../../../documents/artifacts/artifact-limits.ts'
 import { objectValue, optionalRawString, requiredString, type ToolArguments } from '../tool-arguments.ts'
 

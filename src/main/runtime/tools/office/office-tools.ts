@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import type { DynamicToolResult } from '../../../../shared/daemon-methods.ts'
+import type { DynamicToolResult } from '../../../../shared/daemon/methods.ts'
 import {
   MAX_FILE_BYTES,
   MAX_MESSAGE_BYTES,

@@ -1,4 +1,4 @@
-import type { DiffStat } from '../../../../shared/thread-items.ts'
+import type { DiffStat } from '../../../../shared/daemon/thread-items.ts'
 import { basename } from '../file-names.ts'
 
 export const FILE_ATTRIBUTES = ['path', 'label', 'action', 'added', 'removed']

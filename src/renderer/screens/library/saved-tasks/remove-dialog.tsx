@@ -1,4 +1,4 @@
-import type { SavedTaskSummary } from '../../../../shared/tasks.ts'
+import type { SavedTaskSummary } from '../../../../shared/tasks/tasks.ts'
 import { BusyButton } from '../../../foundation/kit/controls/busy-button.tsx'
 import { Button } from '../../../foundation/kit/controls/button.tsx'
 import {

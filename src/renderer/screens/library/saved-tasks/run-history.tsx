@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useNavigate } from 'react-router'
-import type { SavedTaskRunSummary } from '../../../../shared/tasks.ts'
+import type { SavedTaskRunSummary } from '../../../../shared/tasks/tasks.ts'
 import { cn } from '../../../foundation/kit/cn.ts'
 import { ErrorBanner } from '../../../foundation/kit/feedback/error-banner.tsx'
 import { Spinner } from '../../../foundation/kit/feedback/spinner.tsx'

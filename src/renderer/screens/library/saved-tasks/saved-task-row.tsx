@@ -1,7 +1,7 @@
 import { CalendarClock, Pause, Play, Trash2 } from 'lucide-react'
 import { memo, type Ref, useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { SavedTaskSummary } from '../../../../shared/tasks.ts'
+import type { SavedTaskSummary } from '../../../../shared/tasks/tasks.ts'
 import { BusyButton } from '../../../foundation/kit/controls/busy-button.tsx'
 import { Spinner } from '../../../foundation/kit/feedback/spinner.tsx'
 import { DropdownMenuItem } from '../../../foundation/kit/popups/dropdown-menu.tsx'

@@ -1,4 +1,4 @@
-import type { ScheduleShape } from '../../../../shared/tasks.ts'
+import type { ScheduleShape } from '../../../../shared/tasks/tasks.ts'
 
 export type SchedulePatch = Partial<ScheduleShape>
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { SAVED_TASK_SCHEDULES, type ScheduleShape } from '../../../../shared/tasks.ts'
+import { SAVED_TASK_SCHEDULES, type ScheduleShape } from '../../../../shared/tasks/tasks.ts'
 import { cn } from '../../../foundation/kit/cn.ts'
 import { DIMS_WHILE_SAVING } from '../../../foundation/kit/controls/brief-disabling.ts'
 import { Input } from '../../../foundation/kit/controls/input.tsx'

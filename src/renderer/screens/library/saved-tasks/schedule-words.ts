@@ -1,4 +1,4 @@
-import type { SavedTaskSummary, ScheduleShape } from '../../../../shared/tasks.ts'
+import type { SavedTaskSummary, ScheduleShape } from '../../../../shared/tasks/tasks.ts'
 import { withFallbacks } from './schedule-choices.ts'
 
 export const SCHEDULE_LABEL: Record<ScheduleShape['schedule'], string> = {

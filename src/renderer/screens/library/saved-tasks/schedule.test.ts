@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SavedTaskSummary } from '../../../../shared/tasks.ts'
+import type { SavedTaskSummary } from '../../../../shared/tasks/tasks.ts'
 import { minuteChoices, repeatPatch } from './schedule-choices.ts'
 import { describe } from './schedule-words.ts'
 

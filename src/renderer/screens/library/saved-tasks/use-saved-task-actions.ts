@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import type { SavedTaskSummary } from '../../../../shared/tasks.ts'
+import type { SavedTaskSummary } from '../../../../shared/tasks/tasks.ts'
 import { toast } from '../../../foundation/kit/feedback/toaster.tsx'
 import { invalidateTaskLists, mutatePath } from '../../../foundation/link/index.ts'
 import type { SchedulePatch } from './schedule-choices.ts'

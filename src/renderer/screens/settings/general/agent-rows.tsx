@@ -1,5 +1,5 @@
 import { TIER_COPY } from '../../../../shared/model-routes.ts'
-import type { SettingsPatch } from '../../../../shared/settings.ts'
+import type { SettingsPatch } from '../../../../shared/settings/settings.ts'
 import { COPY } from '../../../foundation/copy/index.ts'
 import { SegmentedControl } from '../../../foundation/kit/controls/segmented-control.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Appearance } from '../../../../shared/settings.ts'
+import type { Appearance } from '../../../../shared/settings/settings.ts'
 import {
   ACCENT_PRESETS,
   accentToHex,

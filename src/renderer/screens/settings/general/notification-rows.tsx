@@ -1,4 +1,4 @@
-import type { IpcSettings } from '../../../../shared/settings.ts'
+import type { IpcSettings } from '../../../../shared/settings/settings.ts'
 import { COPY } from '../../../foundation/copy/index.ts'
 import { SegmentedControl } from '../../../foundation/kit/controls/segmented-control.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'

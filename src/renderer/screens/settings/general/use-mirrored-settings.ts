@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { SettingsPatch } from '../../../../shared/settings.ts'
+import type { SettingsPatch } from '../../../../shared/settings/settings.ts'
 import { useAppSettings } from '../../../foundation/settings/index.ts'
 
 /** The groups that the settings mirror keeps. A change shows at once, and is taken back when it cannot be saved. */

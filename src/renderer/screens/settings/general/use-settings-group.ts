@@ -1,6 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
-import { DEFAULT_SETTINGS } from '../../../../shared/default-settings.ts'
-import type { IpcSettings } from '../../../../shared/settings.ts'
+import { DEFAULT_SETTINGS } from '../../../../shared/settings/default-settings.ts'
+import type { IpcSettings } from '../../../../shared/settings/settings.ts'
 import { hasBridge, mutatePath, procedureQuery, queryPath } from '../../../foundation/link/index.ts'
 
 /** A group that the settings mirror does not keep. A change shows only once it is saved. */

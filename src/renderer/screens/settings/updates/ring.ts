@@ -1,4 +1,4 @@
-import type { ReleaseChannel } from '../../../../shared/settings.ts'
+import type { ReleaseChannel } from '../../../../shared/settings/settings.ts'
 import { COPY } from '../../../foundation/copy/index.ts'
 
 /** Of the four release channels the person is offered two. */

@@ -1,4 +1,4 @@
-import type { ApprovalPolicy, FileEditTrust, NetworkMode } from './threads.ts'
+import type { ApprovalPolicy, FileEditTrust, NetworkMode } from '../daemon/threads.ts'
 
 /** The interface's view of the person's settings; the stored document keeps another shape. */
 export interface IpcSettings {

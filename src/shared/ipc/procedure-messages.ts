@@ -1,4 +1,4 @@
-import { isRecord } from './is-record.ts'
+import { isRecord } from '../is-record.ts'
 
 /** The page asks on the first channel; the main process answers, that page alone, on the second. */
 export const PROCEDURE_CHANNEL = 'orvo:procedures'

@@ -1,4 +1,4 @@
-import type { ArtifactRef } from './message-parts.ts'
+import type { ArtifactRef } from '../tasks/message-parts.ts'
 import type { ClientMessage, ServerMessage } from './procedure-messages.ts'
 
 /** What the main process pushes to the page, and what the bridge asks of it beside the procedures. */

@@ -1,4 +1,4 @@
-import { BRAND } from './brand.ts'
+import { BRAND } from '../brand.ts'
 
 /** What the model reads when an action waits for the person's answer. */
 export const HELD_EFFECT_RESULT = `This action is waiting for the person to approve it in ${BRAND.name}. It has not run. Do not try it again in this turn and do not describe it as done — ${BRAND.name} brings this task back to it once the person answers.`

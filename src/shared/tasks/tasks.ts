@@ -1,8 +1,8 @@
+import type { DisplayTurn, ExecutionThread, ThreadStatus } from '../daemon/threads.ts'
+import type { EffortLevel, ModelTier } from '../model-routes.ts'
+import type { TokenUsage } from '../usage.ts'
 import type { MessagePart } from './message-parts.ts'
 import type { MissionSnapshot } from './missions.ts'
-import type { EffortLevel, ModelTier } from './model-routes.ts'
-import type { DisplayTurn, ExecutionThread, ThreadStatus } from './threads.ts'
-import type { TokenUsage } from './usage.ts'
 
 export const ASSISTANT_PROFILE_IDS = ['general', 'research', 'inbox', 'build'] as const
 export type AssistantProfileId = (typeof ASSISTANT_PROFILE_IDS)[number]

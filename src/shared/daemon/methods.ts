@@ -1,11 +1,12 @@
+import type { EffortLevel, ModelTier } from '../model-routes.ts'
 import type {
   ApprovalDecision,
   CommandApprovalRequest,
   FileChangeApprovalRequest,
   NetworkApprovalRequest,
-} from './approvals.ts'
-import type { ArtifactFormat, ArtifactRef, MessagePart, SourceReference } from './message-parts.ts'
-import type { EffortLevel, ModelTier } from './model-routes.ts'
+} from '../tasks/approvals.ts'
+import type { ArtifactFormat, ArtifactRef, MessagePart, SourceReference } from '../tasks/message-parts.ts'
+import type { TokenUsage } from '../usage.ts'
 import type { Rung, TakeoverReason, ThreadItem } from './thread-items.ts'
 import type {
   ExecutionConfig,
@@ -15,7 +16,6 @@ import type {
   TurnRecord,
   UndoResult,
 } from './threads.ts'
-import type { TokenUsage } from './usage.ts'
 
 /** What the main process declares of itself; the daemon relies on nothing else. */
 export interface ClientCapabilities {

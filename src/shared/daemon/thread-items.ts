@@ -1,5 +1,5 @@
-import type { ArtifactRef, MessagePart, SourceReference } from './message-parts.ts'
-import type { MissionCheckpoint } from './missions.ts'
+import type { ArtifactRef, MessagePart, SourceReference } from '../tasks/message-parts.ts'
+import type { MissionCheckpoint } from '../tasks/missions.ts'
 
 export type ItemStatus = 'pending' | 'running' | 'completed' | 'failed' | 'interrupted'
 

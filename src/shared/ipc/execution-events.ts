@@ -1,7 +1,7 @@
-import type { MissionSnapshot } from './missions.ts'
-import type { ThreadItem } from './thread-items.ts'
-import type { DisplayTurn, ErrorAction, ThreadStatus, TurnEndCause, TurnRecord } from './threads.ts'
-import type { TokenUsage } from './usage.ts'
+import type { ThreadItem } from '../daemon/thread-items.ts'
+import type { DisplayTurn, ErrorAction, ThreadStatus, TurnEndCause, TurnRecord } from '../daemon/threads.ts'
+import type { MissionSnapshot } from '../tasks/missions.ts'
+import type { TokenUsage } from '../usage.ts'
 
 /** The first value of every conversation subscription. */
 export interface ConversationSnapshot {

@@ -1,4 +1,4 @@
-import type { DiffStat, Rung, SandboxDecision } from './thread-items.ts'
+import type { DiffStat, Rung, SandboxDecision } from '../daemon/thread-items.ts'
 
 export interface GuardianAssessment {
   risk: 'low' | 'medium' | 'high'

@@ -6,7 +6,7 @@ import type {
   TranscriptionInput,
   TranscriptionResult,
   UsageWindow,
-} from './accounts.ts'
+} from '../accounts.ts'
 import type {
   AppInfo,
   DocumentEngineStatus,
@@ -14,11 +14,11 @@ import type {
   RuntimeName,
   RuntimeStatus,
   UpdateState,
-} from './application.ts'
-import type { ApprovalResponse, PresentedApproval } from './approvals.ts'
-import type { BrowserActionResult, BrowserFindResult, BrowserState, PersonBrowserAction } from './browser.ts'
-import type { CloudConnections, CloudProviderId, ConnectorStatus } from './connections.ts'
-import type { ConversationSnapshot, ExecutionEvent } from './execution-events.ts'
+} from '../application.ts'
+import type { BrowserActionResult, BrowserFindResult, BrowserState, PersonBrowserAction } from '../browser.ts'
+import type { CloudConnections, CloudProviderId, ConnectorStatus } from '../connections.ts'
+import type { ThreadItem } from '../daemon/thread-items.ts'
+import type { UndoResult } from '../daemon/threads.ts'
 import type {
   ArtifactPreview,
   ExportResult,
@@ -26,11 +26,12 @@ import type {
   PagePreview,
   PendingRemoteDeletion,
   PurgePreview,
-} from './files.ts'
-import type { ArtifactRef, MessagePart } from './message-parts.ts'
-import type { MissionLimits } from './missions.ts'
-import type { EffortLevel, ModelTier } from './model-routes.ts'
-import type { Appearance, IpcSettings } from './settings.ts'
+} from '../files.ts'
+import type { EffortLevel, ModelTier } from '../model-routes.ts'
+import type { Appearance, IpcSettings } from '../settings/settings.ts'
+import type { ApprovalResponse, PresentedApproval } from '../tasks/approvals.ts'
+import type { ArtifactRef, MessagePart } from '../tasks/message-parts.ts'
+import type { MissionLimits } from '../tasks/missions.ts'
 import type {
   AssistantProfileId,
   ConversationSummary,
@@ -45,9 +46,8 @@ import type {
   ThreadDetail,
   ThreadKind,
   ThreadSummary,
-} from './tasks.ts'
-import type { ThreadItem } from './thread-items.ts'
-import type { UndoResult } from './threads.ts'
+} from '../tasks/tasks.ts'
+import type { ConversationSnapshot, ExecutionEvent } from './execution-events.ts'
 
 export type Unsubscribe = () => void
 type Listener<T> = (value: T) => void

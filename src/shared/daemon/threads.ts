@@ -1,6 +1,6 @@
-import type { MissionLimits } from './missions.ts'
-import type { EffortLevel, ModelTier } from './model-routes.ts'
-import type { TokenUsage } from './usage.ts'
+import type { EffortLevel, ModelTier } from '../model-routes.ts'
+import type { MissionLimits } from '../tasks/missions.ts'
+import type { TokenUsage } from '../usage.ts'
 
 export type ThreadStatus = 'idle' | 'running' | 'interrupting' | 'error'
 

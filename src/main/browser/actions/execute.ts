@@ -12,6 +12,7 @@ import {
 } from '../policy.ts'
 import type { Tab } from '../tab.ts'
 import type { TaskBrowser } from '../task-browser.ts'
+import { acrossNavigation } from './across-navigation.ts'
 import { wait } from './wait.ts'
 import { waitForLoad } from './wait-for-load.ts'
 
@@ -50,7 +51,8 @@ export async function execute(
       return browser.describe()
 
     case 'read': {
-      const answer = await page.run(readPageScript(clampReadChars(action.maxChars)))
+      const script = readPageScript(clampReadChars(action.maxChars))
+      const answer = await acrossNavigation(tab, () => page.run(script))
       const { text, truncated } = isRecord(answer) ? answer : {}
       return {
         kind: 'read',
@@ -60,12 +62,13 @@ export async function execute(
       }
     }
     case 'snapshot': {
-      const answer = await page.run(snapshotScript(clampSnapshotElements(action.maxElements)))
+      const script = snapshotScript(clampSnapshotElements(action.maxElements))
+      const answer = await acrossNavigation(tab, () => page.run(script))
       const elements = browser.references.publish(tab.id, tab.revision, parseRawElements(answer))
       return { kind: 'snapshot', ...whereIs(tab), revision: tab.revision, elements }
     }
     case 'screenshot':
-      return screenshot(browser, tab)
+      return acrossNavigation(tab, () => screenshot(browser, tab))
     case 'wait':
       await wait(tab, action, assertActor)
       break
@@ -115,11 +118,7 @@ function assertInteractionResult(answer: unknown, tab: Tab, target: BrowserTarge
 }
 
 async function screenshot(browser: TaskBrowser, tab: Tab): Promise<BrowserActionResult> {
-  const { revision } = tab
-  const wasLoading = tab.page.isLoading
-  let picture = await browser.pane.capture(tab.view)
-  // A screenshot often follows a click that navigates, and the engine drops a capture whose document is replaced.
-  if (!picture && (wasLoading || tab.revision !== revision)) picture = await browser.pane.capture(tab.view)
+  const picture = await browser.pane.capture(tab.view)
   if (!picture?.width || !picture.height) {
     throw new BrowserServiceError(
       'SCREENSHOT_UNAVAILABLE',

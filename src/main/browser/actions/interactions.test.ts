@@ -123,13 +123,21 @@ test('a wait ends when its condition holds, also on the next page, and when the 
   expect(service.activeActionCount()).toBe(0)
 })
 
-test('a screenshot right after a click that navigates is not lost', async () => {
+test('a look at the page right after a click that navigates does not fail', async () => {
+  // The old document is slow to go, which widens the moment in which the engine has no active one.
   const { service, agent, open, refs } = await startBrowser({
-    '/': '<form action=/sent><button>Send</button>',
+    '/': `<form action=/sent><button>Send</button></form>
+      <script>onpagehide = () => { for (const end = Date.now() + 300; Date.now() < end; ); }</script>`,
   })
   await open('/')
   service.setBounds(TASK, { x: 0, y: 0, width: 400, height: 300 })
   service.setVisible(TASK, true)
-  await agent({ kind: 'click', target: (await refs())('Send') })
-  expect(await agent({ kind: 'screenshot' })).toMatchObject({ mimeType: 'image/png' })
+  for (const kind of ['read', 'snapshot', 'screenshot'] as const) {
+    for (const delayMs of [0, 100]) {
+      await agent({ kind: 'click', target: (await refs())('Send') })
+      await agent({ kind: 'wait', condition: { kind: 'duration', ms: delayMs } })
+      expect(await agent({ kind })).toMatchObject({ kind })
+      await open('/')
+    }
+  }
 })

@@ -5,6 +5,7 @@ import type { ProbeCondition } from '../page-requests.ts'
 import { waitProbeScript } from '../page-scripts.ts'
 import { clampWaitMs, validateBrowserInput } from '../policy.ts'
 import type { Tab } from '../tab.ts'
+import { acrossNavigation } from './across-navigation.ts'
 
 const POLL_INTERVAL_MS = 100
 
@@ -21,7 +22,11 @@ export async function wait(
   const limit = clampWaitMs(timeoutMs)
   const script = waitProbeScript(probeFor(tab, condition))
   const met = await poll(limit, assertActor, async () => {
-    const answer = await probe(tab, script)
+    const answer = await acrossNavigation(
+      tab,
+      () => tab.page.run(script),
+      async () => false,
+    )
     if (answer === 'stale' && condition.kind === 'element') throw tab.staleTarget(condition.target)
     if (answer === 'invalid-selector')
       throw new BrowserServiceError('INVALID_SELECTOR', 'Browser selector is invalid.')
@@ -52,16 +57,4 @@ function probeFor(tab: Tab, condition: Exclude<WaitCondition, { kind: 'duration'
   }
   if (validateBrowserInput(condition.text) !== '') return condition
   throw new BrowserServiceError('INVALID_WAIT_TEXT', 'Browser wait text cannot be empty.')
-}
-
-/** Waits often follow a click that navigates. A probe that loses its document to that has merely come too early. */
-async function probe(tab: Tab, script: string): Promise<unknown> {
-  const { revision } = tab
-  const wasLoading = tab.page.isLoading
-  try {
-    return await tab.page.run(script)
-  } catch (error) {
-    if (!tab.page.destroyed && (wasLoading || tab.revision !== revision)) return false
-    throw error
-  }
 }

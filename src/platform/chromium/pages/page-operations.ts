@@ -2,6 +2,7 @@ import { within } from '../../../node/within.ts'
 import type { Modifier, Page } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
+import { retryAfterCommit } from '../cdp/retry-after-commit.ts'
 import { keyStroke } from './key-events.ts'
 
 const SCRIPT_MS = 30_000
@@ -63,8 +64,18 @@ export async function interruptIfStuck(session: CdpSession): Promise<void> {
 }
 
 export async function capture(session: CdpSession): ReturnType<Page['capture']> {
-  // For a window that the system does not draw, the engine never answers this command.
-  const shot = await within(CAPTURE_MS, session.send('Page.captureScreenshot', { format: 'png' }))
+  let unsubscribe = () => {}
+  const firstAnswer = new Promise<{ data: string }>((resolve, reject) => {
+    const ask = () =>
+      retryAfterCommit(() => session.send('Page.captureScreenshot', { format: 'png' })).then(resolve, reject)
+    // The engine never answers for a document that is replaced meanwhile, so the new one is asked too.
+    unsubscribe = session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) void ask()
+    })
+    void ask()
+  })
+  // Nor does it answer for a window that the system does not draw.
+  const shot = await within(CAPTURE_MS, firstAnswer).finally(unsubscribe)
   const png = Buffer.from(shot?.data ?? '', 'base64')
   // The size stands at a fixed place of every PNG file.
   return png.length < 24 ? null : { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) }

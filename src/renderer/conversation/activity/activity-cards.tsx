@@ -1,7 +1,7 @@
 import { FileText } from 'lucide-react'
 import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { CardButton } from '../../foundation/kit/buttons/card-button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
-import { CardButton } from '../../foundation/kit/controls/card-button.tsx'
 import { TurnFrame } from '../turn/turn-frame.tsx'
 import { ArtifactBadge } from './artifact-badge.tsx'
 import { isBusy } from './item-result.ts'

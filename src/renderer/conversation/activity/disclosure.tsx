@@ -1,7 +1,7 @@
 import { ChevronRight } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId, useState } from 'react'
 import { cn } from '../../foundation/kit/cn.ts'
-import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { followEnd } from './follow-end.ts'
 
 const DISCLOSURE_BODY_MAX_PX = 280

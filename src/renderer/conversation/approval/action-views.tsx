@@ -2,7 +2,7 @@ import type { DiffStat } from '../../../shared/daemon/thread-items.ts'
 import type { ParsedAction } from '../../../shared/tasks/approvals.ts'
 import { formatCount } from '../../foundation/format/index.ts'
 import { cn } from '../../foundation/kit/cn.ts'
-import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 
 const CODE = 'select-text rounded-md bg-muted px-3 py-2 font-mono text-xs leading-5'
 

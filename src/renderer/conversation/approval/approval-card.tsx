@@ -9,9 +9,9 @@ import {
   respondToApproval,
 } from '../../foundation/approvals/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
+import { Button, type ButtonProps } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
-import { Button, type ButtonProps } from '../../foundation/kit/controls/button.tsx'
-import { Input } from '../../foundation/kit/controls/input.tsx'
+import { Input } from '../../foundation/kit/fields/input.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,

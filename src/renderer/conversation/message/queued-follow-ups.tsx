@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { Clock } from 'lucide-react'
 import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { procedureQuery } from '../../foundation/link/index.ts'
 
 const POLL_MS = 4000

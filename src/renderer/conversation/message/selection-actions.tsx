@@ -8,8 +8,8 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { Button } from '../../foundation/kit/controls/button.tsx'
-import { Input } from '../../foundation/kit/controls/input.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
+import { Input } from '../../foundation/kit/fields/input.tsx'
 import { useNativeOverlay } from '../../foundation/kit/popups/native-overlay.tsx'
 import { placeToolbar, readSelection, type SelectionAnchor, type Size } from './selection-anchor.ts'
 

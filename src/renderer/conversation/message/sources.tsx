@@ -1,5 +1,4 @@
 import type { SourceReference } from '../../../shared/tasks/message-parts.ts'
-import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
 import {
   Popover,
   PopoverContent,
@@ -7,6 +6,7 @@ import {
   PopoverTitle,
   PopoverTrigger,
 } from '../../foundation/kit/popups/popover.tsx'
+import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
 import { hostOf } from '../activity/wording.ts'
 

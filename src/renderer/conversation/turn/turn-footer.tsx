@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import type { TurnEnding } from './turn-ending.ts'
 import { TurnFrame } from './turn-frame.tsx'
 

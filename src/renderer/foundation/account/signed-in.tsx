@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import type { AccountStatus } from '../../../shared/accounts.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { formatMicroUsd } from '../format/index.ts'
-import { Button } from '../kit/controls/button.tsx'
+import { Button } from '../kit/buttons/button.tsx'
 import { mutatePath } from '../link/index.ts'
 import { AccountHeading } from './account-heading.tsx'
 

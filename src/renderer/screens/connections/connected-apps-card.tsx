@@ -1,7 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { CLOUD_PROVIDER_IDS, type ConnectorStatus } from '../../../shared/connections.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { BusyButton } from '../../foundation/kit/controls/busy-button.tsx'
+import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
 import { StatusText } from '../../foundation/kit/feedback/status-text.tsx'
 import { Card, CardHeader } from '../../foundation/kit/sections/card.tsx'
 import { SettingsRow } from '../../foundation/kit/sections/settings-row.tsx'

@@ -1,5 +1,5 @@
-import { BusyButton } from '../../foundation/kit/controls/busy-button.tsx'
-import { Input } from '../../foundation/kit/controls/input.tsx'
+import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
+import { Input } from '../../foundation/kit/fields/input.tsx'
 
 const MIN_CREDENTIAL_LENGTH = 20
 

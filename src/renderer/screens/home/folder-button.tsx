@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Folder } from 'lucide-react'
 import { COPY } from '../../foundation/copy/index.ts'
 import { workspaceLabel } from '../../foundation/format/index.ts'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { IconTooltip } from '../../foundation/kit/popups/tooltip.tsx'
 import { mutatePath } from '../../foundation/link/index.ts'
 

@@ -1,6 +1,6 @@
 import { useParams } from 'react-router'
 import { BRAND } from '../../../shared/brand.ts'
-import { SegmentedLinks } from '../../foundation/kit/controls/segmented-links.tsx'
+import { SegmentedLinks } from '../../foundation/kit/choices/segmented-links.tsx'
 import { COLUMN, SCROLL_GUTTERS } from '../../foundation/kit/sections/section-scaffold.tsx'
 import { AppHeader } from '../../shell/index.ts'
 import { FilesTab } from './files/files-tab.tsx'

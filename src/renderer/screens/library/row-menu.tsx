@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { BusyButton } from '../../foundation/kit/controls/busy-button.tsx'
+import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,

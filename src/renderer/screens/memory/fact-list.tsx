@@ -1,7 +1,7 @@
 import { Brain, SearchX } from 'lucide-react'
 import { BRAND } from '../../../shared/brand.ts'
 import type { MemoryProvenance } from '../../../shared/tasks/tasks.ts'
-import { BusyButton } from '../../foundation/kit/controls/busy-button.tsx'
+import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
 import { EmptyPane } from '../../foundation/kit/feedback/empty-pane.tsx'
 import { useIncrementalList } from '../../foundation/kit/sections/use-incremental-list.ts'
 import type { Memories } from './use-memories.ts'

@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import { BRAND } from '../../../shared/brand.ts'
-import { BusyButton } from '../../foundation/kit/controls/busy-button.tsx'
-import { Textarea } from '../../foundation/kit/controls/textarea.tsx'
+import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
+import { Textarea } from '../../foundation/kit/fields/textarea.tsx'
 import { Card, CardHeader } from '../../foundation/kit/sections/card.tsx'
 import type { Memories } from './use-memories.ts'
 

@@ -4,7 +4,7 @@ import {
   type AssistantProfile,
   assistantProfile,
 } from '../../../shared/tasks/assistant-profiles.ts'
-import { Radio, RadioDot, RadioGroup } from '../../foundation/kit/controls/radio.tsx'
+import { Radio, RadioDot, RadioGroup } from '../../foundation/kit/choices/radio.tsx'
 
 const ICONS = { research: Telescope, inbox: Inbox, build: Hammer }
 

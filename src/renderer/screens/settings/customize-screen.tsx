@@ -1,7 +1,7 @@
 import { Brain, Gauge, Plug, Settings } from 'lucide-react'
 import { Navigate, useParams } from 'react-router'
 import { COPY } from '../../foundation/copy/index.ts'
-import { SegmentedLinks } from '../../foundation/kit/controls/segmented-links.tsx'
+import { SegmentedLinks } from '../../foundation/kit/choices/segmented-links.tsx'
 import { COLUMN, SCROLL_GUTTERS } from '../../foundation/kit/sections/section-scaffold.tsx'
 import { AppHeader } from '../../shell/index.ts'
 import { ConnectionsSection } from '../connections/connections-section.tsx'

@@ -1,6 +1,6 @@
 import { PanelLeft } from 'lucide-react'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
-import { Button } from '../../foundation/kit/controls/button.tsx'
 import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
 import { COLLAPSED_SCREEN_LEFT, useTrafficLightInset } from './window-chrome.ts'
 

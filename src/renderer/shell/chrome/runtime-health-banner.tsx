@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { RuntimeHealth } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { followPath, hasBridge, mutatePath } from '../../foundation/link/index.ts'
 
 const HEALTH_RESUBSCRIBE_MS = 5000

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { isRouteErrorResponse, Link, useRouteError } from 'react-router'
 import { COPY } from '../../foundation/copy/index.ts'
-import { Button, buttonVariants } from '../../foundation/kit/controls/button.tsx'
+import { Button, buttonVariants } from '../../foundation/kit/buttons/button.tsx'
 import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { AppHeader, HeaderDragStrip } from '../chrome/app-header.tsx'
 

@@ -1,6 +1,6 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { type KeyboardEvent, useDeferredValue, useState } from 'react'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { Kbd } from '../../foundation/kit/feedback/kbd.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import {

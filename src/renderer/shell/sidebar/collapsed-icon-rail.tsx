@@ -1,6 +1,6 @@
 import { Search } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { IconTooltip } from '../../foundation/kit/popups/tooltip.tsx'
 import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
 import { chordHint } from '../../foundation/shortcuts/index.ts'

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useNavigate } from 'react-router'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import {
   DialogClose,
   DialogDescription,

@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
-import { Button } from '../../foundation/kit/controls/button.tsx'
-import { Input } from '../../foundation/kit/controls/input.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
+import { Input } from '../../foundation/kit/fields/input.tsx'
 import {
   DialogClose,
   DialogDescription,

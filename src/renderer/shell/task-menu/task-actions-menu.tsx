@@ -1,8 +1,8 @@
 import { useMutation } from '@tanstack/react-query'
 import { Archive, Ellipsis, FileDown, Pencil, Repeat, RotateCcw, Trash2 } from 'lucide-react'
 import { COPY } from '../../foundation/copy/index.ts'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
-import { Button } from '../../foundation/kit/controls/button.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,

@@ -2,7 +2,7 @@ import { Lock } from 'lucide-react'
 import { type KeyboardEvent, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { COPY } from '../../foundation/copy/index.ts'
-import { Input } from '../../foundation/kit/controls/input.tsx'
+import { Input } from '../../foundation/kit/fields/input.tsx'
 import { splitAddress } from './address.ts'
 import type { AddressField } from './use-address-field.ts'
 

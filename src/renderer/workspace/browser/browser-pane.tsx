@@ -1,7 +1,7 @@
 import { Globe, Hand } from 'lucide-react'
 import { memo, useRef, useState } from 'react'
 import { COPY } from '../../foundation/copy/index.ts'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { EmptyPane } from '../../foundation/kit/feedback/empty-pane.tsx'
 import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'

@@ -2,8 +2,8 @@ import { ArrowLeft, ArrowRight, ExternalLink, RotateCw, X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { BrowserControl, BrowserTabState } from '../../../shared/browser.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { Button } from '../../foundation/kit/controls/button.tsx'
-import { IconButton } from '../../foundation/kit/controls/icon-button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
+import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import type { BrowserActions } from './use-browser-actions.ts'
 
 const CONTROL_BUTTONS = {

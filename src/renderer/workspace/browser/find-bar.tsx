@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react'
-import { IconButton } from '../../foundation/kit/controls/icon-button.tsx'
-import { Input } from '../../foundation/kit/controls/input.tsx'
+import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
+import { Input } from '../../foundation/kit/fields/input.tsx'
 import type { Find } from './use-find.ts'
 
 export function FindBar({ input, query, result, type, step, closeFind }: Find) {

@@ -1,6 +1,6 @@
 import { Paperclip, X } from 'lucide-react'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 
 interface AttachmentChipsProps {
   attachments: readonly ArtifactRef[]

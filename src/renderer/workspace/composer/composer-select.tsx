@@ -4,7 +4,7 @@ import {
   SelectItem,
   SelectTrigger,
   SelectValue,
-} from '../../foundation/kit/controls/select.tsx'
+} from '../../foundation/kit/choices/select.tsx'
 
 interface ComposerSelectProps<Value> {
   label: string

@@ -2,7 +2,7 @@ import { type KeyboardEvent, memo, type ReactNode, useEffect, useRef } from 'rea
 import { BRAND } from '../../../shared/brand.ts'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { Textarea } from '../../foundation/kit/controls/textarea.tsx'
+import { Textarea } from '../../foundation/kit/fields/textarea.tsx'
 import { writeString } from '../../foundation/storage/index.ts'
 import { DictationControl } from '../dictation/dictation-control.tsx'
 import { useDictation } from '../dictation/use-dictation.ts'

@@ -1,7 +1,7 @@
 import { useNavigate } from 'react-router'
 import { SignInPanel, useProviderKeyStatus } from '../../foundation/account/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 
 /** Stands above a composer for as long as nothing can pay for a turn. `refused`: the person has tried to send. */
 export function ModelAccessPrompt({ refused }: { refused: boolean }) {

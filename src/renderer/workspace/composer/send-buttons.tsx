@@ -1,5 +1,5 @@
 import { ArrowUp, Square } from 'lucide-react'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 
 interface SendButtonProps {

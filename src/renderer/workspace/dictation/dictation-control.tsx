@@ -1,5 +1,5 @@
 import { ArrowUp, Mic, Square, X } from 'lucide-react'
-import { IconButton } from '../../foundation/kit/controls/icon-button.tsx'
+import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { chordHint } from '../../foundation/shortcuts/index.ts'
 import { RecordingClock } from './recording-clock.tsx'

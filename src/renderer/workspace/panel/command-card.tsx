@@ -1,7 +1,7 @@
 import { Terminal } from 'lucide-react'
 import { memo } from 'react'
 import type { CommandExecutionItem, ItemStatus } from '../../../shared/daemon/thread-items.ts'
-import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { ResultDisclosure } from './result-disclosure.tsx'
 import { StatusMark } from './status-mark.tsx'
 

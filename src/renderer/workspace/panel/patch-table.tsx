@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { type PatchRow, parsePatch } from './parse-patch.ts'
 
 const PATCH_ROW_CLASS: Record<PatchRow['kind'], string> = {

@@ -1,6 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
+import { moveSegmentFocus, Segment } from '../../foundation/kit/choices/segment.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
-import { moveSegmentFocus, Segment } from '../../foundation/kit/controls/segment.tsx'
 import { keepInView } from '../keep-in-view.ts'
 
 /** A second row of tabs under the panel's own. It has no track, so that the two do not compete. */

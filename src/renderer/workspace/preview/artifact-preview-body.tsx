@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { ScrollBox } from '../../foundation/kit/controls/scroll-box.tsx'
+import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { IS_MAC } from '../../foundation/shortcuts/index.ts'
 import { pageForKey } from './pages.ts'
 import { PreviewContent, type PreviewContentProps } from './preview-content.tsx'

@@ -1,6 +1,6 @@
 import { Check, Copy, Download, Ellipsis, ExternalLink, FolderOpen } from 'lucide-react'
 import { useCopy } from '../../foundation/clipboard.ts'
-import { IconButton } from '../../foundation/kit/controls/icon-button.tsx'
+import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,

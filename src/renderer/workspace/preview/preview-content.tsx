@@ -1,7 +1,7 @@
 import { FileText } from 'lucide-react'
 import type { ArtifactPreview, PagePreview } from '../../../shared/files.ts'
 import { Markdown } from '../../conversation/markdown/markdown.tsx'
-import { Button } from '../../foundation/kit/controls/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { EmptyPane } from '../../foundation/kit/feedback/empty-pane.tsx'
 import { RenderedPages } from './rendered-pages.tsx'
 import type { FileActions } from './use-file-actions.ts'

@@ -1,5 +1,5 @@
 import { ZoomIn } from 'lucide-react'
-import { IconButton } from '../../foundation/kit/controls/icon-button.tsx'
+import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import {
   DropdownMenu,
   DropdownMenuCheckboxItem,

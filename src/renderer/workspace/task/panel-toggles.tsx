@@ -1,7 +1,7 @@
 import { Globe, PanelRight } from 'lucide-react'
 import { COPY } from '../../foundation/copy/index.ts'
+import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
-import { IconButton } from '../../foundation/kit/controls/icon-button.tsx'
 import { chordHint } from '../../foundation/shortcuts/index.ts'
 import { type PanelLayout, TOGGLE_PANEL_CHORD } from './use-panel-layout.ts'
 

@@ -1,6 +1,6 @@
 import { ImageIcon, ImageOff } from 'lucide-react'
 import { useState } from 'react'
-import { Button } from '../../../foundation/kit/controls/button.tsx'
+import { Button } from '../../../foundation/kit/buttons/button.tsx'
 import { attributesOf } from '../pipeline/tree.ts'
 import type { ElementProps } from '../render-node.ts'
 

@@ -1,10 +1,10 @@
 import { Check, Copy, Maximize2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useCopy } from '../../../foundation/clipboard.ts'
-import { Button } from '../../../foundation/kit/controls/button.tsx'
-import { ScrollBox } from '../../../foundation/kit/controls/scroll-box.tsx'
+import { Button } from '../../../foundation/kit/buttons/button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../../../foundation/kit/popups/dialog.tsx'
 import { IconTooltip } from '../../../foundation/kit/popups/tooltip.tsx'
+import { ScrollBox } from '../../../foundation/kit/sections/scroll-box.tsx'
 import type { ElementProps } from '../render-node.ts'
 
 export function MarkdownTable({ children }: ElementProps) {

@@ -1,6 +1,6 @@
 import { FileText } from 'lucide-react'
-import { Button } from '../../../foundation/kit/controls/button.tsx'
-import { CardButton } from '../../../foundation/kit/controls/card-button.tsx'
+import { Button } from '../../../foundation/kit/buttons/button.tsx'
+import { CardButton } from '../../../foundation/kit/buttons/card-button.tsx'
 import { badgeVariants } from '../../../foundation/kit/feedback/badge.ts'
 import { kindLabelFor } from '../file-names.ts'
 import type { WidgetProps } from '../pipeline/tag-registry.ts'

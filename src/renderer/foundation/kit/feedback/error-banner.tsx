@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
+import { Button } from '../buttons/button.tsx'
 import { cn } from '../cn.ts'
-import { Button } from '../controls/button.tsx'
 
 interface ErrorBannerProps {
   /** A plain sentence for a person. */

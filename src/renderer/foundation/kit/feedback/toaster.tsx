@@ -1,6 +1,6 @@
 import { CircleAlert, CircleCheck } from 'lucide-react'
 import { Toaster as Primitive, type ToasterProps } from 'sonner'
-import { buttonVariants } from '../controls/button.tsx'
+import { buttonVariants } from '../buttons/button.tsx'
 
 export { toast } from 'sonner'
 

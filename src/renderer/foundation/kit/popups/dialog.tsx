@@ -1,8 +1,8 @@
 import { Dialog as Primitive } from '@base-ui/react/dialog'
 import { X } from 'lucide-react'
 import type { ComponentProps } from 'react'
+import { Button } from '../buttons/button.tsx'
 import { cn, type Styled } from '../cn.ts'
-import { Button } from '../controls/button.tsx'
 import { NativeSurface } from './native-overlay.tsx'
 import { BACKDROP } from './popup-look.ts'
 

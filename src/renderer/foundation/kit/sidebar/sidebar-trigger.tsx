@@ -1,5 +1,5 @@
 import { PanelLeft } from 'lucide-react'
-import { Button, type ButtonProps } from '../controls/button.tsx'
+import { Button, type ButtonProps } from '../buttons/button.tsx'
 import { IconTooltip } from '../popups/tooltip.tsx'
 import { useSidebar } from './sidebar-provider.tsx'
 

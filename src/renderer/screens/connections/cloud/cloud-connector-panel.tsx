@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { CloudProviderId } from '../../../../shared/connections.ts'
 import { CONNECTION_STATUS } from '../../../foundation/copy/index.ts'
-import { BusyButton } from '../../../foundation/kit/controls/busy-button.tsx'
+import { BusyButton } from '../../../foundation/kit/buttons/busy-button.tsx'
 import { Spinner } from '../../../foundation/kit/feedback/spinner.tsx'
 import { ConnectionRow } from '../connection-row.tsx'
 import { connectedLabel } from '../status-words.ts'

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { CONNECTION_STATUS } from '../../../foundation/copy/index.ts'
-import { Button } from '../../../foundation/kit/controls/button.tsx'
+import { Button } from '../../../foundation/kit/buttons/button.tsx'
 import { mutatePath, procedureQuery } from '../../../foundation/link/index.ts'
 import { ConnectionRow } from '../connection-row.tsx'
 import { CredentialForm } from '../credential-form.tsx'

@@ -1,6 +1,6 @@
 import type { SavedTaskSummary } from '../../../../shared/tasks/tasks.ts'
-import { BusyButton } from '../../../foundation/kit/controls/busy-button.tsx'
-import { Button } from '../../../foundation/kit/controls/button.tsx'
+import { BusyButton } from '../../../foundation/kit/buttons/busy-button.tsx'
+import { Button } from '../../../foundation/kit/buttons/button.tsx'
 import {
   Dialog,
   DialogClose,

@@ -1,15 +1,15 @@
 import { useState } from 'react'
 import { SAVED_TASK_SCHEDULES, type ScheduleShape } from '../../../../shared/tasks/tasks.ts'
-import { cn } from '../../../foundation/kit/cn.ts'
-import { DIMS_WHILE_SAVING } from '../../../foundation/kit/controls/brief-disabling.ts'
-import { Input } from '../../../foundation/kit/controls/input.tsx'
+import { DIMS_WHILE_SAVING } from '../../../foundation/kit/choices/dims-while-saving.ts'
 import {
   Select,
   SelectContent,
   SelectItem,
   SelectTrigger,
   SelectValue,
-} from '../../../foundation/kit/controls/select.tsx'
+} from '../../../foundation/kit/choices/select.tsx'
+import { cn } from '../../../foundation/kit/cn.ts'
+import { Input } from '../../../foundation/kit/fields/input.tsx'
 import { minuteChoices, repeatPatch, type SchedulePatch, withFallbacks } from './schedule-choices.ts'
 import { SCHEDULE_LABEL, twoDigits, WEEKDAYS } from './schedule-words.ts'
 

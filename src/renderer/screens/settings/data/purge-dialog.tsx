@@ -1,11 +1,10 @@
 import { useMutation } from '@tanstack/react-query'
 import { useId, useState } from 'react'
 import { COPY } from '../../../foundation/copy/index.ts'
-import { BusyButton } from '../../../foundation/kit/controls/busy-button.tsx'
-import { Button } from '../../../foundation/kit/controls/button.tsx'
-import { Input } from '../../../foundation/kit/controls/input.tsx'
-import { ScrollBox } from '../../../foundation/kit/controls/scroll-box.tsx'
+import { BusyButton } from '../../../foundation/kit/buttons/busy-button.tsx'
+import { Button } from '../../../foundation/kit/buttons/button.tsx'
 import { ErrorBanner } from '../../../foundation/kit/feedback/error-banner.tsx'
+import { Input } from '../../../foundation/kit/fields/input.tsx'
 import {
   Dialog,
   DialogClose,
@@ -15,6 +14,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../../foundation/kit/popups/dialog.tsx'
+import { ScrollBox } from '../../../foundation/kit/sections/scroll-box.tsx'
 import { mutatePath } from '../../../foundation/link/index.ts'
 import { PurgeInventory } from './purge-inventory.tsx'
 

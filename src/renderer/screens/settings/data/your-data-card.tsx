@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { COPY } from '../../../foundation/copy/index.ts'
-import { Button } from '../../../foundation/kit/controls/button.tsx'
+import { Button } from '../../../foundation/kit/buttons/button.tsx'
 import { Card, CardHeader } from '../../../foundation/kit/sections/card.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
 import { procedureQuery } from '../../../foundation/link/index.ts'

@@ -1,7 +1,7 @@
 import { TIER_COPY } from '../../../../shared/model-routes.ts'
 import type { SettingsPatch } from '../../../../shared/settings/settings.ts'
 import { COPY } from '../../../foundation/copy/index.ts'
-import { SegmentedControl } from '../../../foundation/kit/controls/segmented-control.tsx'
+import { SegmentedControl } from '../../../foundation/kit/choices/segmented-control.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
 import { type AppSettings, effortForTier, PUBLIC_TIERS } from '../../../foundation/settings/index.ts'
 import { InstructionsRow } from './instructions-row.tsx'

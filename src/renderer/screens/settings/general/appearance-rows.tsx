@@ -7,8 +7,8 @@ import {
   TEXTURE_STEP_MAX,
 } from '../../../foundation/appearance/index.ts'
 import { COPY } from '../../../foundation/copy/index.ts'
-import { Slider } from '../../../foundation/kit/controls/slider.tsx'
-import { Swatch } from '../../../foundation/kit/controls/swatch.tsx'
+import { Slider } from '../../../foundation/kit/choices/slider.tsx'
+import { Swatch } from '../../../foundation/kit/choices/swatch.tsx'
 import { StatusText } from '../../../foundation/kit/feedback/status-text.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
 import { radianceValueLabel, textureValueLabel } from './slider-words.ts'

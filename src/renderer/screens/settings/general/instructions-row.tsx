@@ -1,6 +1,6 @@
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { COPY } from '../../../foundation/copy/index.ts'
-import { Textarea } from '../../../foundation/kit/controls/textarea.tsx'
+import { Textarea } from '../../../foundation/kit/fields/textarea.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
 
 const { title, description, placeholder } = COPY.customize.sections.settings.rows.instructions

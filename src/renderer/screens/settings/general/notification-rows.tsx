@@ -1,6 +1,6 @@
 import type { IpcSettings } from '../../../../shared/settings/settings.ts'
 import { COPY } from '../../../foundation/copy/index.ts'
-import { SegmentedControl } from '../../../foundation/kit/controls/segmented-control.tsx'
+import { SegmentedControl } from '../../../foundation/kit/choices/segmented-control.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
 import { SwitchRow } from './switch-row.tsx'
 

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { COPY } from '../../../foundation/copy/index.ts'
-import { SegmentedControl } from '../../../foundation/kit/controls/segmented-control.tsx'
+import { SegmentedControl } from '../../../foundation/kit/choices/segmented-control.tsx'
 import { StatusText } from '../../../foundation/kit/feedback/status-text.tsx'
 import { AfterFirstPaint } from '../../../foundation/kit/sections/after-first-paint.tsx'
 import { Card } from '../../../foundation/kit/sections/card.tsx'

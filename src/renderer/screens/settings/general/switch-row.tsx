@@ -1,4 +1,4 @@
-import { Switch } from '../../../foundation/kit/controls/switch.tsx'
+import { Switch } from '../../../foundation/kit/choices/switch.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
 
 interface SwitchRowProps {

@@ -1,6 +1,6 @@
 import type { ComponentProps, CSSProperties } from 'react'
 import { cn } from '../cn.ts'
-import { DIMS_WHILE_SAVING } from './brief-disabling.ts'
+import { DIMS_WHILE_SAVING } from './dims-while-saving.ts'
 
 interface SliderProps extends Omit<ComponentProps<'input'>, 'onChange'> {
   value: number

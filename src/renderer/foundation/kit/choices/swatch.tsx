@@ -1,5 +1,5 @@
 import { cn } from '../cn.ts'
-import { DIMS_WHILE_SAVING } from './brief-disabling.ts'
+import { DIMS_WHILE_SAVING } from './dims-while-saving.ts'
 
 interface SwatchProps {
   label: string

@@ -1,7 +1,8 @@
 import { accessSync, constants } from 'node:fs'
-import { bubblewrap, bubblewrapStarts } from './bubblewrap.ts'
-import { BWRAP } from './masks.ts'
-import { type Confinement, profileFile } from './profile.ts'
+import { bubblewrap, bubblewrapStarts } from './linux/bubblewrap.ts'
+import { BWRAP } from './linux/masks.ts'
+import { profileFile } from './macos/profile.ts'
+import type { Confinement } from './policy.ts'
 
 const SANDBOX_EXEC = '/usr/bin/sandbox-exec'
 

@@ -9,7 +9,7 @@ import { readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { PathGuard, readOpened } from '../safety/path-guard.ts'
-import { deniedPaths, type ProfileInput } from './profile.ts'
+import { deniedPaths, type ProfileInput } from './policy.ts'
 
 const MAX_FILE_BYTES = 1024 * 1024
 

@@ -11,10 +11,11 @@ import { confinement, SandboxUnavailableError } from './confinement.ts'
 import { assertExecAllowed } from './denied-programs.ts'
 import { cachesIn, childEnv } from './environment.ts'
 import { copyGitIdentity } from './git-identity.ts'
-import { makeOutputPipes } from './output-pipes.ts'
-import { type ProcessOutcome, runProcess } from './process-run.ts'
-import { compileSbpl, type ProfileInput, profileFile } from './profile.ts'
-import { parseViolations, type SandboxViolation } from './violations.ts'
+import { compileSbpl, profileFile } from './macos/profile.ts'
+import { parseViolations, type SandboxViolation } from './macos/violations.ts'
+import type { ProfileInput } from './policy.ts'
+import { makeOutputPipes } from './process/output-pipes.ts'
+import { type ProcessOutcome, runProcess } from './process/run-process.ts'
 
 export interface SpawnRequest {
   threadId: string

@@ -1,11 +1,11 @@
 import { execFile } from 'node:child_process'
 import { readdir, readlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { contains } from '../safety/path-guard.ts'
+import { contains } from '../../safety/path-guard.ts'
+import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 import { bytes, realPath, text } from './byte-paths.ts'
 import { findCredentials, type Hidden, locate } from './hidden-files.ts'
 import { BWRAP, maskingOf, outermost, SEALED } from './masks.ts'
-import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from './profile.ts'
 import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
 
 /**

@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ProcessGroupRegistry } from '../../node/process-groups.ts'
+import { ProcessGroupRegistry } from '../../../node/process-groups.ts'
 import { makeOutputPipes } from './output-pipes.ts'
-import { type RunOptions, runProcess } from './process-run.ts'
+import { type RunOptions, runProcess } from './run-process.ts'
 
 let folder: string
 beforeAll(() => {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { compileSbpl, type ProfileInput } from './profile.ts'
+import type { ProfileInput } from '../policy.ts'
+import { compileSbpl } from './profile.ts'
 
 const input: ProfileInput = {
   cwd: '/Users/p/work',

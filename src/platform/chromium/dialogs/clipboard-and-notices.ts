@@ -3,7 +3,7 @@ import type { Clipboard, Notices } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import { log, logIgnored } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
-import script from '../injected/clipboard-and-notices.ts?script'
+import script from '../injected/dialogs/clipboard-and-notices.ts?script'
 import { type DialogPage, openDialogPage } from './dialog-page.ts'
 
 const MAX_COPY_CHARS = 4_000_000

@@ -4,7 +4,7 @@ import { basename, dirname, resolve } from 'node:path'
 import type { Dialogs } from '../../contract.ts'
 import { log } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
-import filePage from '../injected/file-dialog.ts?script'
+import filePage from '../injected/dialogs/file-dialog.ts?script'
 import type { FileDialogProps, FileDialogReply, FileDialogRequest, Listing } from './dialog-messages.ts'
 import { openDialogPage } from './dialog-page.ts'
 

@@ -1,7 +1,7 @@
 import type { Dialogs } from '../../contract.ts'
 import { log } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
-import script from '../injected/message-box.ts?script'
+import script from '../injected/dialogs/message-box.ts?script'
 import type { MessageBoxProps } from './dialog-messages.ts'
 import { openDialogPage } from './dialog-page.ts'
 

@@ -1,11 +1,11 @@
 import { inChunks } from '../messaging/envelope.ts'
 import { afterPage } from './after-page.ts'
-import { adaptToEmbedding } from './embedded-page.ts'
 import { endFind, find } from './find-in-page.ts'
 import { preventNewWindows } from './new-windows.ts'
 import { report } from './report.ts'
-import { forwardViewInput } from './view-input-capture.ts'
-import { drawView, placeView, removeView } from './view-surface.ts'
+import { adaptToEmbedding } from './views/embedded-page.ts'
+import { forwardViewInput } from './views/view-input-capture.ts'
+import { drawView, placeView, removeView } from './views/view-surface.ts'
 
 /**
  * The content script: runs in every frame, in an isolated world that the page's scripts cannot reach. It keeps the page

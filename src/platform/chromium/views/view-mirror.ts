@@ -3,7 +3,7 @@ import type { EnginePage } from '../pages/page.ts'
 import { type Picture, startScreencast } from './screencast.ts'
 import type { EngineView } from './view.ts'
 
-/** Shows one attached view in the window's page, on the surface that `injected/view-surface.ts` keeps for it. */
+/** Shows one attached view in the window's page, on the surface that `injected/views/view-surface.ts` keeps for it. */
 export class ViewMirror {
   readonly view: EngineView
 

@@ -1,5 +1,5 @@
-import { afterPage } from './after-page.ts'
-import { report } from './report.ts'
+import { afterPage } from '../after-page.ts'
+import { report } from '../report.ts'
 
 /** Makes up for what a page loses when only its picture is shown: native pop-up lists and the system's clipboard. */
 export function adaptToEmbedding(): void {

@@ -1,4 +1,4 @@
-import type { MessageBoxProps } from '../dialogs/dialog-messages.ts'
+import type { MessageBoxProps } from '../../dialogs/dialog-messages.ts'
 import { fill, make, onEscape, postAfterKeyUp } from './dialog-layout.ts'
 
 declare const props: MessageBoxProps

@@ -3,7 +3,7 @@ import type {
   FileDialogReply,
   FileDialogRequest,
   Listing,
-} from '../dialogs/dialog-messages.ts'
+} from '../../dialogs/dialog-messages.ts'
 import { fill, make, onEscape, postAfterKeyUp } from './dialog-layout.ts'
 
 declare const props: FileDialogProps

@@ -1,4 +1,4 @@
-import type { Bounds } from '../../contract.ts'
+import type { Bounds } from '../../../contract.ts'
 
 /**
  * Where an embedded view shows in the interface: a canvas for its picture and an invisible text area that holds the

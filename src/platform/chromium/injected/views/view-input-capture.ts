@@ -1,5 +1,5 @@
-import type { ViewInput } from '../views/view-input.ts'
-import { report } from './report.ts'
+import type { ViewInput } from '../../views/view-input.ts'
+import { report } from '../report.ts'
 import { type Surface, surfaceAt } from './view-surface.ts'
 
 /** Events on a surface that say nothing new to the view, and that the interface must not hear either. */

@@ -56,8 +56,10 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   '~/.azure',
   '~/.config/gh',
   '~/.config/git/credentials',
-  '~/.gitconfig',
   '~/.cargo/credentials.toml',
+  // Git reads its settings from either. They can hold tokens, and name programs that it runs.
+  '~/.gitconfig',
+  '~/.config/git/config',
   // Keychains, and the record of what the person allowed which application.
   '~/Library/Keychains',
   '/Library/Keychains',

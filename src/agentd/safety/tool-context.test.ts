@@ -27,7 +27,7 @@ test('with the home folder as workspace, keys stay out of reach, also behind a l
   mkdirSync(join(home, 'dotfiles/ssh'), { recursive: true })
   symlinkSync('dotfiles/ssh', join(home, '.ssh'))
   const { cwd, guard, policy } = await contextOf(home)
-  for (const path of ['.ssh/authorized_keys', 'dotfiles/ssh/config', '.aws/config']) {
+  for (const path of ['.ssh/authorized_keys', 'dotfiles/ssh/config', '.aws/config', '.config/git/config']) {
     const verdict = await guard.validate(path, cwd, 'write')
     expect(verdict).toMatchObject({ ok: false, code: 'read_denied' })
     const call = { tool: 'read_file', argvTokens: [path], cwd, readPaths: [verdict.path], policy }

@@ -13,6 +13,11 @@ test.each([
     'ctx, add, hunk, ctx',
   ],
   ['a header without a range leaves the count', '@@ -3 +7 @@\n x\n@@ oven\n+y', 'hunk, ctx 7, hunk, add 8'],
+  [
+    'changed lines that begin like a file header',
+    '--- a\n@@\n----\n--- a comment\n+++i\n--- b (deleted)\n--- c -> d',
+    'ctx, hunk, del, del, add, ctx, ctx',
+  ],
 ])('%s', (_, patch, rows) => {
   const shown = parsePatch(patch).map(({ kind, lineNumber }) => `${kind} ${lineNumber ?? ''}`.trim())
   expect(shown.join(', ')).toBe(rows)

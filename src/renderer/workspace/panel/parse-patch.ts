@@ -6,20 +6,25 @@ export interface PatchRow {
 }
 
 const HUNK_RANGE = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/
-const FILE_HEADER = /^(?:\+\+\+|---|diff |index )/
+
+/** A removed line that began with "-- " starts like a header too, so its ending and the next line decide. */
+function isFileHeader(line: string, nextLine = ''): boolean {
+  if (!line.startsWith('--- ')) return /^(?:\+\+\+|diff|index) /.test(line)
+  return / \(deleted\)$| -> /.test(line) || /^(?:@@|\+\+\+ )/.test(nextLine)
+}
 
 /** Reads a unified diff. The agent's hunk headers seldom name lines, and rows get no number until one does. */
 export function parsePatch(patch: string): PatchRow[] {
   const lines = patch.split('\n')
   if (lines.at(-1) === '') lines.pop()
   let next: { old: number; new: number } | undefined
-  return lines.map((text): PatchRow => {
+  return lines.map((text, index): PatchRow => {
     if (text.startsWith('@@')) {
       const range = HUNK_RANGE.exec(text)
       if (range) next = { old: Number(range[1]), new: Number(range[2]) }
       return { kind: 'hunk', text }
     }
-    if (FILE_HEADER.test(text)) return { kind: 'ctx', text }
+    if (isFileHeader(text, lines[index + 1])) return { kind: 'ctx', text }
     if (text.startsWith('+')) return { kind: 'add', text, lineNumber: next && next.new++ }
     if (text.startsWith('-')) return { kind: 'del', text, lineNumber: next && next.old++ }
     if (next) next.old++

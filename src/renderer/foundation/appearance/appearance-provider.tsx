@@ -1,7 +1,8 @@
-import { type ReactNode, useInsertionEffect, useMemo, useSyncExternalStore } from 'react'
+import { type ReactNode, useInsertionEffect, useMemo } from 'react'
 import type { Appearance } from '../../../shared/settings/settings.ts'
 import { radianceToCssVar } from '../../../shared/settings/theme-radiance.ts'
 import { useAppSettings } from '../settings/index.ts'
+import { useMediaQuery } from '../use-media-query.ts'
 import { accentToHex } from './accent.ts'
 import { applyTheme } from './apply-theme.ts'
 import { dotsToDataUri, textureFor } from './texture.ts'
@@ -45,12 +46,4 @@ function resolveScheme(scheme: Appearance['scheme'], prefersDark: boolean): 'lig
   return prefersDark ? 'dark' : 'light'
 }
 
-const darkPreference = () => matchMedia('(prefers-color-scheme: dark)')
-
-function watchDarkPreference(onChange: () => void): () => void {
-  const query = darkPreference()
-  query.addEventListener('change', onChange)
-  return () => query.removeEventListener('change', onChange)
-}
-
-const usePrefersDark = () => useSyncExternalStore(watchDarkPreference, () => darkPreference().matches)
+const usePrefersDark = () => useMediaQuery('(prefers-color-scheme: dark)')

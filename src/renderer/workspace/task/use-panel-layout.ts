@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { ALSO_IN_FIELDS, useShortcut } from '../../foundation/shortcuts/index.ts'
 import { storageKeyFor, usePersistedState } from '../../foundation/storage/index.ts'
+import { useMediaQuery } from '../../foundation/use-media-query.ts'
 import { useBrowserState } from '../browser/use-browser-state.ts'
 import { useTakeoverRequest } from '../browser/use-takeover-request.ts'
 import type { PanelTab } from '../panel/task-output.ts'
@@ -10,14 +11,8 @@ export type PaneMode = 'split' | 'primary'
 export const TOGGLE_PANEL_CHORD = 'cmd+j'
 
 const SPLIT_MIN_WINDOW_QUERY = '(min-width: 1080px)'
-const wideEnough = matchMedia(SPLIT_MIN_WINDOW_QUERY)
 
-function onWidthCrossing(listener: () => void): () => void {
-  wideEnough.addEventListener('change', listener)
-  return () => wideEnough.removeEventListener('change', listener)
-}
-
-const useSplitFits = (): boolean => useSyncExternalStore(onWidthCrossing, () => wideEnough.matches)
+const useSplitFits = (): boolean => useMediaQuery(SPLIT_MIN_WINDOW_QUERY)
 
 /** Whether the task panel stands beside the chat, which each task remembers, and on which tab. */
 export function usePanelLayout(conversationId: string, threadId: string | undefined, hasOutput: boolean) {

@@ -6,8 +6,8 @@ import {
   use,
   useMemo,
   useState,
-  useSyncExternalStore,
 } from 'react'
+import { useMediaQuery } from '../../use-media-query.ts'
 import { cn } from '../cn.ts'
 
 const SIDEBAR_MOBILE_BREAKPOINT = 768
@@ -86,12 +86,4 @@ export function SidebarProvider({
   )
 }
 
-const narrowWindow = () => matchMedia(`(max-width: ${SIDEBAR_MOBILE_BREAKPOINT - 1}px)`)
-
-function watchWidth(listener: () => void): () => void {
-  const query = narrowWindow()
-  query.addEventListener('change', listener)
-  return () => query.removeEventListener('change', listener)
-}
-
-const useIsMobile = (): boolean => useSyncExternalStore(watchWidth, () => narrowWindow().matches)
+const useIsMobile = (): boolean => useMediaQuery(`(max-width: ${SIDEBAR_MOBILE_BREAKPOINT - 1}px)`)

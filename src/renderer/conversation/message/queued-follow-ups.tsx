@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Clock } from 'lucide-react'
 import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
+import { messageText } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { procedureQuery } from '../../foundation/link/index.ts'
@@ -39,6 +40,5 @@ function Queue({ threadId, idle }: { threadId: string; idle: boolean }) {
 }
 
 function lineOf(parts: MessagePart[]): string {
-  const texts = parts.flatMap(part => (part.type === 'text' ? part.text : []))
-  return texts.join(' ').replace(/\s+/g, ' ').trim() || COPY.conversation.queuedUntitled
+  return messageText(parts).replace(/\s+/g, ' ').trim() || COPY.conversation.queuedUntitled
 }

@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import { useProviderKeyStatus } from '../../foundation/account/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { invalidateTaskLists, mutatePath, procedureQuery, queryClient } from '../../foundation/link/index.ts'
+import { taskPath } from '../../shell/index.ts'
 import type { TaskHandoff } from '../../workspace/chat/task-handoff.ts'
 import { type ComposedMessage, partsOf } from '../../workspace/composer/composed-message.ts'
 import { taskTitleFromPrompt } from './task-title.ts'
@@ -52,7 +53,7 @@ export function useStartTask(conversationId: string, choices: TaskChoices) {
         title,
         send: true,
       }
-      navigate(`/conversation/${task.id}`, { state: { handoff } })
+      navigate(taskPath(task.id), { state: { handoff } })
     },
   })
 

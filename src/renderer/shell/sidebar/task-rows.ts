@@ -1,3 +1,4 @@
+import { isWorking } from '../../../shared/daemon/threads.ts'
 import { isMissionTerminal } from '../../../shared/tasks/missions.ts'
 import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 
@@ -24,9 +25,6 @@ type Task = Pick<
 }
 
 const RECENT_LIMIT = 6
-
-export const isBusy = ({ status }: Pick<Task, 'status'>): boolean =>
-  status === 'running' || status === 'interrupting'
 
 const nameOf = (task: Task) => task.title || 'Untitled task'
 
@@ -63,14 +61,14 @@ function groupForTask(task: Task, hasApproval: boolean): TaskGroup {
   if (hasApproval) return 'needs-you'
   if (mission && isMissionTerminal(mission)) return 'ready'
   if (task.status === 'error' || mission === 'needs_you') return 'needs-you'
-  return mission === 'running' || isBusy(task) ? 'working' : 'ready'
+  return mission === 'running' || isWorking(task.status) ? 'working' : 'ready'
 }
 
 function rowStatus(task: Task, hasApproval: boolean): RowStatus {
   const mission = task.mission?.state
   if (hasApproval) return 'blocked'
   if (mission && isMissionTerminal(mission)) return mission === 'failed' ? 'error' : 'idle'
-  if (isBusy(task)) return 'working'
+  if (isWorking(task.status)) return 'working'
   return task.status === 'error' ? 'error' : 'idle'
 }
 

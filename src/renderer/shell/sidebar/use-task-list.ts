@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
+import { isWorking } from '../../../shared/daemon/threads.ts'
 import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import { procedureQuery } from '../../foundation/link/index.ts'
-import { isBusy } from './task-rows.ts'
 
 const BUSY_REFRESH_MS = 2000
 const IDLE_REFRESH_MS = 30_000
@@ -15,7 +15,8 @@ export function useTaskList(): readonly ConversationSummary[] | undefined {
       limit: 50,
       cursor: null,
     }),
-    refetchInterval: ({ state }) => (state.data?.items.some(isBusy) ? BUSY_REFRESH_MS : IDLE_REFRESH_MS),
+    refetchInterval: ({ state }) =>
+      state.data?.items.some(task => isWorking(task.status)) ? BUSY_REFRESH_MS : IDLE_REFRESH_MS,
   })
   return isLoading ? undefined : (data?.items ?? [])
 }

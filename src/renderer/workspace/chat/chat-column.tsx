@@ -1,4 +1,5 @@
 import { ArrowDown } from 'lucide-react'
+import { isWorking } from '../../../shared/daemon/threads.ts'
 import { QueuedFollowUps } from '../../conversation/message/queued-follow-ups.tsx'
 import { SelectionActions } from '../../conversation/message/selection-actions.tsx'
 import { COPY } from '../../foundation/copy/index.ts'
@@ -6,7 +7,7 @@ import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { AttachmentDropSurface } from '../composer/attachment-drop-surface.tsx'
 import { Composer } from '../composer/composer.tsx'
 import { ChatNotices } from './chat-notices.tsx'
-import { composerPlaceholder, isRunning } from './task-state.ts'
+import { composerPlaceholder } from './task-state.ts'
 import { Transcript, type TranscriptProps } from './transcript.tsx'
 import { useChat } from './use-chat.ts'
 import { usePinnedScroll } from './use-pinned-scroll.ts'
@@ -18,7 +19,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
   const chat = useChat(conversation.id, stream, scroll.followSentMessage)
   const { actions } = chat
   const threadId = conversation.threadId ?? undefined
-  const running = isRunning(stream.snapshot.status)
+  const running = isWorking(stream.snapshot.status)
 
   return (
     <AttachmentDropSurface

@@ -1,4 +1,5 @@
-import type { DisplayTurn, ThreadStatus } from '../../../shared/daemon/threads.ts'
+import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
+import { isWorking } from '../../../shared/daemon/threads.ts'
 import { isMissionTerminal, type MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import { isMissionFinished } from '../../conversation/mission/mission-text.ts'
@@ -9,8 +10,6 @@ import { COPY } from '../../foundation/copy/index.ts'
 
 /** A task's record. A page that was opened outside the application knows only the id. */
 export type ShownTask = Pick<ConversationSummary, 'id'> & Partial<ConversationSummary>
-
-export const isRunning = (status: ThreadStatus): boolean => status === 'running' || status === 'interrupting'
 
 export const workedMs = (turns: readonly DisplayTurn[]): number =>
   turns.reduce((sum, { startedAt, completedAt = startedAt }) => sum + completedAt - startedAt, 0)
@@ -26,7 +25,7 @@ export function composerPlaceholder(
   mission: MissionSnapshot | null,
 ) {
   if (mission && !isMissionTerminal(mission.state)) return COPY.mission.guidance
-  if (isRunning(status)) return COPY.conversation.composerPlaceholderStreaming
+  if (isWorking(status)) return COPY.conversation.composerPlaceholderStreaming
   return turns.length === 0
     ? COPY.conversation.composerPlaceholderNew
     : COPY.conversation.composerPlaceholderExisting

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo } from 'react'
 import { useNavigate } from 'react-router'
+import { isWorking } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { UserMessage } from '../../conversation/message/user-message.tsx'
 import type { OptimisticUserMessage } from '../../conversation/stream/thread-stream-store.ts'
@@ -12,7 +13,7 @@ import { cn } from '../../foundation/kit/cn.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { useStableActions } from '../use-stable-actions.ts'
-import { isDelivered, isRunning, type ShownTask, workedMs } from './task-state.ts'
+import { isDelivered, type ShownTask, workedMs } from './task-state.ts'
 import type { Chat } from './use-chat.ts'
 import { useNewestFirst } from './use-newest-first.ts'
 import type { PinnedScroll } from './use-pinned-scroll.ts'
@@ -44,7 +45,7 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
     threadWorkedMs: workedMs(snapshot.turns),
     onContinue: actions.resume,
     onRetry: actions.retry,
-    onEditUserMessage: isRunning(snapshot.status) ? undefined : actions.beginEdit,
+    onEditUserMessage: isWorking(snapshot.status) ? undefined : actions.beginEdit,
     onFollowUp: actions.ask,
     onOpenResults: props.onOpenResults,
   }

@@ -1,4 +1,5 @@
 import type { ArtifactRef, MessagePart } from '../../../shared/tasks/message-parts.ts'
+import { messageText } from '../../../shared/tasks/message-parts.ts'
 
 /** A message as it stands in the composer. */
 export interface ComposedMessage {
@@ -12,6 +13,6 @@ export function partsOf({ text, attachments }: ComposedMessage): MessagePart[] {
 }
 
 export const composedFrom = (parts: readonly MessagePart[]): ComposedMessage => ({
-  text: parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n'),
+  text: messageText(parts),
   attachments: parts.flatMap(part => (part.type === 'artifact' ? [part.artifact] : [])),
 })

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { useEffect, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { useProviderKeyStatus } from '../../foundation/account/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
@@ -10,9 +10,6 @@ import { type ComposedMessage, partsOf } from '../../workspace/composer/composed
 import { taskTitleFromPrompt } from './task-title.ts'
 import type { TaskChoices } from './use-task-choices.ts'
 
-/** Late enough to cost the application's start nothing, and sooner than anybody has written a message. */
-const PRELOAD_AFTER_MS = 1500
-
 /** Creates the task and opens it. The conversation then sends the first message, so that it shows there at once. */
 export function useStartTask(conversationId: string, choices: TaskChoices) {
   const navigate = useNavigate()
@@ -20,11 +17,6 @@ export function useStartTask(conversationId: string, choices: TaskChoices) {
   const [needsAccount, setNeedsAccount] = useState(false)
   // Stays set after a success: the screen is shown a moment longer, while the conversation loads.
   const started = useRef(false)
-
-  useEffect(() => {
-    const preload = setTimeout(() => import('../../workspace/task/conversation-screen.tsx'), PRELOAD_AFTER_MS)
-    return () => clearTimeout(preload)
-  }, [])
 
   const creation = useMutation({
     async mutationFn(message: ComposedMessage) {

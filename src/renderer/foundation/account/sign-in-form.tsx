@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { SignInHandle } from '../../../shared/accounts.ts'
+import { BusyButton } from '../kit/buttons/busy-button.tsx'
 import { Button } from '../kit/buttons/button.tsx'
 import { Input } from '../kit/fields/input.tsx'
 import { mutatePath } from '../link/index.ts'
@@ -71,9 +72,15 @@ export function SignInForm({ onSignedIn }: { onSignedIn: (email: string) => void
           value={typed}
           onChange={event => setTyped(event.target.value)}
         />
-        <Button type="submit" disabled={!canSend} className="h-9 min-w-24">
-          {send.isPending ? 'Sending…' : 'Send link'}
-        </Button>
+        <BusyButton
+          type="submit"
+          disabled={!canSend}
+          className="h-9"
+          busy={send.isPending}
+          busyLabel="Sending…"
+        >
+          Send link
+        </BusyButton>
       </form>
       {expired && (
         <p role="status" className="text-muted-foreground text-ui">

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import type { AccountStatus } from '../../../shared/accounts.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { formatMicroUsd } from '../format/index.ts'
-import { Button } from '../kit/buttons/button.tsx'
+import { BusyButton } from '../kit/buttons/busy-button.tsx'
 import { mutatePath } from '../link/index.ts'
 import { AccountHeading } from './account-heading.tsx'
 
@@ -40,24 +40,25 @@ export function SignedIn({ status, onChanged }: { status: AccountStatus; onChang
         </p>
       )}
       <div className="flex gap-2">
-        <Button
+        <BusyButton
           variant="outline"
           size="sm"
-          className="min-w-28"
-          disabled={refresh.isPending}
           onClick={() => refresh.mutate()}
+          busy={refresh.isPending}
+          busyLabel="Checking…"
         >
-          {refresh.isPending ? 'Checking…' : 'Check usage'}
-        </Button>
-        <Button
+          Check usage
+        </BusyButton>
+        <BusyButton
           variant="ghost"
           size="sm"
           className="text-muted-foreground"
-          disabled={signOut.isPending}
           onClick={() => signOut.mutate()}
+          busy={signOut.isPending}
+          busyLabel="Signing out…"
         >
-          {signOut.isPending ? 'Signing out…' : 'Sign out'}
-        </Button>
+          Sign out
+        </BusyButton>
       </div>
     </div>
   )

@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { RuntimeHealth } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
-import { Button } from '../../foundation/kit/buttons/button.tsx'
+import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
 import { followPath, hasBridge, mutatePath } from '../../foundation/link/index.ts'
 
 const HEALTH_RESUBSCRIBE_MS = 5000
@@ -30,16 +30,17 @@ export function RuntimeHealthBanner() {
       <p className="font-medium text-destructive text-ui">
         {BRAND.name} isn’t running. Retry, or relaunch the app.
       </p>
-      <Button
+      <BusyButton
         variant="outline"
         size="sm"
         shape="pill"
-        className="min-w-20 text-xs"
-        disabled={retry.isPending}
+        className="text-xs"
         onClick={() => retry.mutate()}
+        busy={retry.isPending}
+        busyLabel="Retrying…"
       >
-        {retry.isPending ? 'Retrying…' : 'Retry'}
-      </Button>
+        Retry
+      </BusyButton>
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useNavigate } from 'react-router'
+import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import {
   DialogClose,
@@ -33,14 +34,14 @@ export function DeleteQuestion({ task, onDeleted }: { task: MenuTask; onDeleted:
       </DialogHeader>
       <DialogFooter>
         <DialogClose render={<Button variant="outline" />}>Cancel</DialogClose>
-        <Button
+        <BusyButton
           variant="destructive"
-          className="min-w-24"
-          disabled={remove.isPending}
           onClick={() => remove.mutate()}
+          busy={remove.isPending}
+          busyLabel="Deleting…"
         >
-          {remove.isPending ? 'Deleting…' : 'Delete'}
-        </Button>
+          Delete
+        </BusyButton>
       </DialogFooter>
     </>
   )

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
+import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { Input } from '../../foundation/kit/fields/input.tsx'
 import {
@@ -44,9 +45,9 @@ export function RenameForm({ task, onRenamed }: { task: MenuTask; onRenamed: () 
       />
       <DialogFooter>
         <DialogClose render={<Button variant="outline" />}>Cancel</DialogClose>
-        <Button type="submit" className="min-w-20" disabled={!canSave}>
-          {rename.isPending ? 'Saving…' : 'Save'}
-        </Button>
+        <BusyButton type="submit" disabled={!canSave} busy={rename.isPending} busyLabel="Saving…">
+          Save
+        </BusyButton>
       </DialogFooter>
     </form>
   )

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { commentary, item } from '../items.fixture.ts'
 import { describeItem } from './describe-item.ts'
-import { formatElapsed } from './format-elapsed.ts'
 import { itemResult } from './item-result.ts'
 import { liveLabel, liveStatusFor } from './live-status.ts'
 import { buildWorkSteps, growingCommentary, mergeProcessEntries, summarizeGroups } from './work-steps.ts'
@@ -19,17 +18,6 @@ const change = (paths: string[], added = 1, removed = 1) =>
   item('fileChange', { paths, diffStat: { added, removed }, status: 'pending' })
 const specialist = (kind: 'spawn' | 'result', taskId: string) =>
   item('subAgentActivity', { kind, taskId, agentName: 'Ada' })
-
-test.each([
-  [0, '1s'],
-  [1500, '2s'],
-  [59_500, '1m'],
-  [61_000, '1m 1s'],
-  [3_599_500, '1h'],
-  [3_661_000, '1h 1m'],
-])('%i ms read %s', (ms, text) => {
-  expect(formatElapsed(ms)).toBe(text)
-})
 
 test.each<[string, ThreadItem]>([
   ['Read | b.md', read({ resultSummary: 'read_file completed.', durationMs: 2000 })],

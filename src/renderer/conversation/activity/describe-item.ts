@@ -1,7 +1,7 @@
 import type { ActionKind, DiffStat, ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { isRecord } from '../../../shared/is-record.ts'
-import { basename } from '../markdown/file-names.ts'
-import { toolWords } from './wording.ts'
+import { basename } from '../../foundation/format/index.ts'
+import { toolWords } from './tool-words.ts'
 
 export type ItemIcon =
   'terminal' | 'document' | 'folderTree' | 'magnifier' | 'folder' | 'plug' | 'robot' | 'globe'

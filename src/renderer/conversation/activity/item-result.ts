@@ -1,7 +1,6 @@
 import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { formatCount } from '../../foundation/format/index.ts'
-import { formatElapsed } from './format-elapsed.ts'
+import { formatCount, formatElapsed } from '../../foundation/format/index.ts'
 
 const NOTABLE_DURATION_MS = 2000
 

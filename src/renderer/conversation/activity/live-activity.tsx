@@ -1,10 +1,10 @@
 import { Globe } from 'lucide-react'
 import type { ItemOf } from '../../../shared/daemon/thread-items.ts'
+import { formatElapsed } from '../../foundation/format/index.ts'
 import { AnimatedDots } from '../../foundation/kit/feedback/animated-dots.tsx'
 import { badgeVariants } from '../../foundation/kit/feedback/badge.ts'
 import { ActiveTrace } from './active-trace.tsx'
 import { DisclosureBody, DisclosureButton, useDisclosure } from './disclosure.tsx'
-import { formatElapsed } from './format-elapsed.ts'
 import { liveLabel } from './live-status.ts'
 import type { WorkSteps } from './work-steps.ts'
 

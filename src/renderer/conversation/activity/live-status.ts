@@ -1,7 +1,7 @@
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
-import { basename } from '../markdown/file-names.ts'
+import { basename, hostOf, truncateText } from '../../foundation/format/index.ts'
 import { isBusy, itemStatus } from './item-result.ts'
-import { hostOf, toolWords, truncateText } from './wording.ts'
+import { toolWords } from './tool-words.ts'
 
 const THINKING = 'Thinking…'
 

@@ -1,6 +1,6 @@
 import type { ItemOf } from '../../../shared/daemon/thread-items.ts'
+import { formatElapsed } from '../../foundation/format/index.ts'
 import { DisclosureBody, DisclosureButton, useDisclosure } from './disclosure.tsx'
-import { formatElapsed } from './format-elapsed.ts'
 import { StepContent } from './step-row.tsx'
 import { mergeProcessEntries, summarizeGroups, thinkingLabel, type WorkSteps } from './work-steps.ts'
 

@@ -1,6 +1,6 @@
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { formatElapsed } from '../../foundation/format/index.ts'
 import { describeItem } from './describe-item.ts'
-import { formatElapsed } from './format-elapsed.ts'
 
 /** Groups of steps, each led by the commentary that announced it, if there was any. */
 export type WorkSteps = readonly (readonly ThreadItem[])[]

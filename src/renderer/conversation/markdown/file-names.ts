@@ -1,3 +1,5 @@
+import { basename } from '../../foundation/format/index.ts'
+
 const KIND_LABELS: [label: string, extensions: string][] = [
   ['Word document', 'doc docx docm odt rtf'],
   ['Presentation', 'ppt pptx pptm odp key'],
@@ -6,9 +8,6 @@ const KIND_LABELS: [label: string, extensions: string][] = [
   ['Audio file', 'aac aif aifc aiff flac m4a mp3 oga ogg opus wav weba'],
   ['Video file', 'avi m4v mkv mov mp4 mpeg mpg ogv webm'],
 ]
-
-/** The last component of a path, with either kind of separator. */
-export const basename = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? ''
 
 /** A name such as ".env" has none. */
 function extensionOf(path: string): string {

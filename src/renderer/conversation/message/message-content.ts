@@ -1,5 +1,5 @@
 import type { MessagePart, RefPart } from '../../../shared/tasks/message-parts.ts'
-import { basename } from '../markdown/file-names.ts'
+import { basename } from '../../foundation/format/index.ts'
 import { escapeTagBody } from '../markdown/pipeline/custom-tags.ts'
 
 export function partsToMarkdown(parts: readonly MessagePart[]): string {

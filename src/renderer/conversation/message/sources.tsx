@@ -1,4 +1,5 @@
 import type { SourceReference } from '../../../shared/tasks/message-parts.ts'
+import { hostOf } from '../../foundation/format/index.ts'
 import {
   Popover,
   PopoverContent,
@@ -8,7 +9,6 @@ import {
 } from '../../foundation/kit/popups/popover.tsx'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
-import { hostOf } from '../activity/wording.ts'
 
 const MAX_UNFOLDED = 4
 const PILL =

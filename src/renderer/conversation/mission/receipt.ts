@@ -2,8 +2,7 @@ import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { formatMicroUsd } from '../../foundation/format/index.ts'
-import { formatElapsed } from '../activity/format-elapsed.ts'
+import { formatElapsed, formatMicroUsd } from '../../foundation/format/index.ts'
 import { isMissionFinished, joinFacts } from './mission-text.ts'
 
 export interface ReceiptFacts {

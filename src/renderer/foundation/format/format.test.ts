@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatBytes, formatCompactAge, workspaceLabel } from './index.ts'
+import { formatBytes, formatCompactAge, formatElapsed, workspaceLabel } from './index.ts'
 
 test.each([
   [1023, '1023 B'],
@@ -29,3 +29,14 @@ test.each([
   ['/private/var/folders/x/build-x7k2p9q', 'This folder'],
   ['/home/ada/build-x7k2p9q', 'build-x7k2p9q'],
 ])('the folder %s is called %s', (path, label) => expect(workspaceLabel(path)).toBe(label))
+
+test.each([
+  [0, '1s'],
+  [1500, '2s'],
+  [59_500, '1m'],
+  [61_000, '1m 1s'],
+  [3_599_500, '1h'],
+  [3_661_000, '1h 1m'],
+])('%i ms read %s', (ms, text) => {
+  expect(formatElapsed(ms)).toBe(text)
+})

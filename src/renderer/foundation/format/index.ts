@@ -1,4 +1,6 @@
 export { formatBytes, formatCount, formatMicroUsd } from './amounts.ts'
 export { formatCompactAge } from './compact-age.ts'
+export { formatElapsed } from './elapsed.ts'
+export { basename, hostOf, truncateText } from './short-forms.ts'
 export { useRelativeTimeTick } from './use-relative-time-tick.ts'
 export { workspaceLabel } from './workspace-label.ts'

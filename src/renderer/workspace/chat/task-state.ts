@@ -1,5 +1,4 @@
-import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
-import { isWorking } from '../../../shared/daemon/threads.ts'
+import { type DisplayTurn, isWorking } from '../../../shared/daemon/threads.ts'
 import { isMissionTerminal, type MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import { isMissionFinished } from '../../conversation/mission/mission-text.ts'

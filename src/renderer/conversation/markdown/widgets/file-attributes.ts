@@ -1,5 +1,5 @@
 import type { DiffStat } from '../../../../shared/daemon/thread-items.ts'
-import { basename } from '../file-names.ts'
+import { basename } from '../../../foundation/format/index.ts'
 
 export const FILE_ATTRIBUTES = ['path', 'label', 'action', 'added', 'removed']
 const ACTIONS = ['created', 'updated', 'deleted'] as const

@@ -2,15 +2,9 @@
 export const truncateText = (text: string, max: number): string =>
   text.length <= max ? text : `${text.slice(0, max - 1).trimEnd()}…`
 
-/** A text that is no address stays as it is. */
+/** The host name of a URL, without "www.". A text that is no URL is returned as it is. */
 export const hostOf = (text: string): string =>
   URL.canParse(text) ? new URL(text).hostname.replace(/^www\./, '') : text
 
-/** "list_tasks" and "listTasks" both give "list tasks". */
-export const toolWords = (tool: string): string =>
-  tool
-    .replace(/([a-z0-9])([A-Z])/g, '$1 $2')
-    .split(/[\s_-]+/)
-    .filter(Boolean)
-    .join(' ')
-    .toLowerCase()
+/** The last component of a path, with either kind of separator. */
+export const basename = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? ''

@@ -2,10 +2,10 @@ import { FileText } from 'lucide-react'
 import { Button } from '../../../foundation/kit/buttons/button.tsx'
 import { CardButton } from '../../../foundation/kit/buttons/card-button.tsx'
 import { badgeVariants } from '../../../foundation/kit/feedback/badge.ts'
-import { kindLabelFor } from '../file-names.ts'
 import type { WidgetProps } from '../pipeline/tag-registry.ts'
 import { attributesOf } from '../pipeline/tree.ts'
 import { readFileAttributes } from './file-attributes.ts'
+import { kindLabelFor } from './file-kind.ts'
 import { useWidgetHost } from './widget-host.ts'
 
 const ACTION_BADGE = {

@@ -1,4 +1,4 @@
-import { basename } from '../../foundation/format/index.ts'
+import { basename } from '../../../foundation/format/index.ts'
 
 const KIND_LABELS: [label: string, extensions: string][] = [
   ['Word document', 'doc docx docm odt rtf'],

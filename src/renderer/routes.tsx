@@ -19,7 +19,7 @@ const customizeScreen = async () => ({
   Component: (await import('./screens/settings/customize-screen.tsx')).CustomizeScreen,
 })
 
-/** Nearly every session comes to a task. Loaded once the first screen stands, its code is there when it does. */
+/** Nearly every session opens a task, so that screen's code is loaded in idle time after the first paint. */
 export function preloadConversationScreen(): void {
   // A failure shows when the route asks for the screen itself.
   setTimeout(() => requestIdleCallback(() => void conversationScreen().catch(() => {})), PRELOAD_AFTER_MS)

@@ -45,7 +45,7 @@ interface DisclosureBodyProps {
 }
 
 export function DisclosureBody({ id, open, followsEnd, className, children }: DisclosureBodyProps) {
-  // Most are never opened, and a long task has hundreds. Once drawn the content stays, so that closing can animate.
+  // Drawn lazily: most are never opened, of hundreds in a long task. It then stays, so that closing can animate.
   const [wasOpened, setWasOpened] = useState(open)
   if (open && !wasOpened) setWasOpened(true)
 

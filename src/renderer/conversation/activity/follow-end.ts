@@ -6,7 +6,7 @@ export function followEnd(box: HTMLElement | null): (() => void) | undefined {
   let follows = true
   let lastTop = 0
 
-  // Being short of the end proves nothing: the content may have grown between our own scroll and its event.
+  // Only a move up stops the following. A gap at the end may be content that grew after our own scroll.
   const onScroll = () => {
     if (box.scrollHeight - box.scrollTop - box.clientHeight <= SLACK_PX) follows = true
     else if (box.scrollTop < lastTop) follows = false

@@ -19,7 +19,7 @@ interface MarkdownProps {
   className?: string
 }
 
-/** More than fill a window. */
+/** How many blocks of a long text are drawn first, at its start and at its end: more than a window shows. */
 const BLOCKS_AT_EACH_END = 25
 
 /** The one view that shows Markdown. Its text may come from anybody. */

@@ -42,7 +42,7 @@ export const AgentMessage = memo(function AgentMessage({
 function CopyResponse({ text }: { text: string }) {
   const [copied, copy] = useCopy()
   return (
-    // It is mostly invisible, so it lies in the gap to the next row, and wholly so in the wider one between turns.
+    // The button shows only on hover, so negative margins put it in the gap below instead of a row of its own.
     <div className="relative -mb-2 -ml-1.5 flex pt-0.5 in-[[data-turn-id]>:last-child]:-mb-6.5">
       <IconTooltip side="right" label={copied ? 'Copied' : 'Copy response'}>
         <Button

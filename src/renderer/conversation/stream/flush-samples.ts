@@ -2,7 +2,7 @@ const MAX_SAMPLES = 10_000
 
 const probe = globalThis as { __ostrelCollectFlushSamples?: boolean; __ostrelFlushSamples?: number[] }
 
-/** Runs a publication, and records how long it took if somebody who measures the page has asked for that. */
+/** Runs a flush of the stream store, and records its duration while a benchmark has set the flag above. */
 export function sampleFlush(publish: () => void): void {
   const started = performance.now()
   publish()

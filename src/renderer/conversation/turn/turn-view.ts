@@ -53,7 +53,7 @@ export function deriveTurnView(
   }
 }
 
-/** The last one with text: in a timeline made from stored messages, the commentary before it reads "final" too. */
+/** The last final message with text: in a timeline made from stored messages, the commentary before it reads "final" too. */
 function answerOf(items: readonly ThreadItem[]): ItemOf<'agentMessage'> | undefined {
   const finals = items.filter(item => item.type === 'agentMessage').filter(({ phase }) => phase === 'final')
   return finals.findLast(({ text }) => text.trim()) ?? finals[0]

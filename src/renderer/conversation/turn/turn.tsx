@@ -39,7 +39,10 @@ export interface TurnProps extends TurnFacts, FooterActions {
   onOpenResults?: () => void
 }
 
-/** So a frame costs no more in a long task than in a short one. The margin is for what lies in the gap below. */
+/**
+ * The engine skips turns that are off screen, so a frame costs no more in a long task than in a short one.
+ * The clip margin keeps the copy button visible, which hangs into the gap below the turn.
+ */
 const SKIPPED_OFF_SCREEN = '[content-visibility:auto] [overflow-clip-margin:32px]'
 
 export const Turn = memo(function Turn(props: TurnProps) {

@@ -7,7 +7,7 @@ import { accentToHex } from './accent.ts'
 import { applyTheme } from './apply-theme.ts'
 import { dotsToDataUri, textureFor } from './texture.ts'
 
-/** Dresses the window in the person's appearance before each paint, and lays the dots under the interface. */
+/** Applies the person's theme before each paint, and draws the dotted backdrop under the interface. */
 export function AppearanceProvider({ children }: { children: ReactNode }) {
   const { appearance } = useAppSettings().settings
   const scheme = resolveScheme(appearance.scheme, usePrefersDark())
@@ -15,7 +15,7 @@ export function AppearanceProvider({ children }: { children: ReactNode }) {
   const radiance = radianceToCssVar(appearance.radiance)
   const { step } = appearance.texture
 
-  // Before the layout effects below: one that measures would have the whole page styled, only to be styled anew.
+  // This runs before the children's layout effects. One that measures would else compute all styles twice.
   useInsertionEffect(
     () => applyTheme(document.documentElement, { scheme, accent, radiance }),
     [scheme, accent, radiance],

@@ -38,7 +38,7 @@ export function hslToRgb(hue: number, saturation: number, lightness: number): Rg
   return [channel(0), channel(8), channel(4)]
 }
 
-/** The ink that reads best on a colour, by the contrast ratio of WCAG 2. */
+/** The text colour that reads best on a colour, by the contrast ratio of WCAG 2. */
 export function onAccent(hex: string): string {
   return contrast(hex, PRIMARY_INK) >= contrast(hex, PRIMARY_INK_ALT) ? PRIMARY_INK : PRIMARY_INK_ALT
 }

@@ -81,7 +81,7 @@ function callPath<T>(type: 'query' | 'mutation', path: Path, input: unknown): Pr
   })
 }
 
-/** Hears every value until it ends or the returned function is called. Whether to ask again is the caller's. */
+/** Subscribes until the stream ends or the returned function is called. `followPath` also reconnects. */
 export function subscribePath<P extends Path<'subscription'>>(
   path: P,
   input: InputOf<P>,

@@ -11,7 +11,7 @@ export interface MirrorState {
   readonly saving: boolean
   /** The last failure of a read, of the watch or of a write. */
   readonly error: Error | null
-  /** Shows the change at once and saves it. Answers what was saved, or rejects and takes the change back. */
+  /** Shows the change at once and saves it. Returns what was saved, or rejects and takes the change back. */
   readonly update: (patch: SettingsPatch) => Promise<AppSettings>
 }
 

@@ -7,7 +7,7 @@ const memory = new Map<string, string>()
 const unsaved = new Set<string>()
 const listeners = new Map<string, Set<() => void>>()
 const snapshots = new Map<string, { text: string | null; value: unknown }>()
-let hearsOtherPages = false
+let listensToStorageEvents = false
 
 const storageOf = (scope: Scope) => (scope === 'session' ? window.sessionStorage : window.localStorage)
 
@@ -56,7 +56,7 @@ export function removeKey(key: string, scope: Scope = 'local'): void {
 
 /**
  * The parsed value of a key: the same object for as long as the stored text is the same, so that React can compare it.
- * `T` is a promise that storage cannot keep. A reader that would fail on another shape asks for `unknown` and checks.
+ * `T` is unchecked: storage may hold anything. A reader that would fail on another shape asks for `unknown` and checks.
  */
 export function stableJson<T>(key: string, fallback: T, scope: Scope = 'local'): T {
   const text = read(key, scope)
@@ -76,9 +76,9 @@ function parse(text: string | null, fallback: unknown): unknown {
   }
 }
 
-/** Hears every change of a key, also those by other pages; returns the function that unsubscribes. */
+/** Calls back on every change of a key, also by another page. Returns the function that unsubscribes. */
 export function subscribeToKey(key: string, onChange: () => void): () => void {
-  hearOtherPages()
+  listenToStorageEvents()
   const ofKey = listeners.get(key) ?? new Set()
   listeners.set(key, ofKey.add(onChange))
   return () => {
@@ -86,9 +86,9 @@ export function subscribeToKey(key: string, onChange: () => void): () => void {
   }
 }
 
-function hearOtherPages(): void {
-  if (hearsOtherPages || typeof window === 'undefined') return
-  hearsOtherPages = true
+function listenToStorageEvents(): void {
+  if (listensToStorageEvents || typeof window === 'undefined') return
+  listensToStorageEvents = true
   window.addEventListener('storage', ({ key }) => {
     // An event without a key says that the storage was cleared.
     for (const changed of key === null ? [...listeners.keys()] : [key]) notify(changed)

@@ -8,7 +8,7 @@ interface CredentialCalls {
   refresh: () => Promise<unknown>
 }
 
-/** A secret on its way to the main process, which never gives it back. */
+/** The field, save and removal of one key or token. The main process never returns a stored secret. */
 export function useCredential(calls: CredentialCalls) {
   const [value, onChange] = useState('')
   const save = useMutation({

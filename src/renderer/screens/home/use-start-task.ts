@@ -49,7 +49,7 @@ export function useStartTask(conversationId: string, choices: TaskChoices) {
     },
   })
 
-  /** Answers whether the task was started. */
+  /** Returns whether the task was started. */
   async function start(message: ComposedMessage): Promise<boolean> {
     if (started.current || partsOf(message).length === 0) return false
     if (!providerReady) {

@@ -8,7 +8,7 @@ import {
 } from '../../foundation/kit/popups/dropdown-menu.tsx'
 import { AfterFirstPaint } from '../../foundation/kit/sections/after-first-paint.tsx'
 
-/** The "···" at the end of a row. The menu is the dearest part of a row to draw, so at first there is only its look. */
+/** The "···" at the end of a row. A menu is slow to mount, so the first paint has only its icon. */
 export function RowMenu({ name, busy, children }: { name: string; busy?: boolean; children: ReactNode }) {
   return (
     <AfterFirstPaint placeholder={<Ellipsis className="m-1.5 size-4 text-muted-foreground" />}>

@@ -13,19 +13,21 @@ import { useDesktopChrome } from './window-chrome.ts'
 export function AppShell({ sidebar, children }: { sidebar: ReactNode; children: ReactNode }) {
   const [open, setOpen] = useState(true)
   const [width, commitWidth] = useSidebarWidth()
-  const frame = useRef<HTMLDivElement>(null)
+  const providerRef = useRef<HTMLDivElement>(null)
   useSidebarShortcut(() => setOpen(open => !open))
 
   return (
     <SidebarProvider
-      ref={frame}
+      ref={providerRef}
       open={open}
       onOpenChange={setOpen}
       className="h-full min-h-0"
       style={{ '--sidebar-width': `${width}px` } as CSSProperties}
     >
       {sidebar}
-      <AppShellBody resizeHandle={<SidebarResizeHandle width={width} onCommit={commitWidth} frame={frame} />}>
+      <AppShellBody
+        resizeHandle={<SidebarResizeHandle width={width} onCommit={commitWidth} providerRef={providerRef} />}
+      >
         {children}
       </AppShellBody>
     </SidebarProvider>
@@ -52,7 +54,7 @@ function AppShellBody({ resizeHandle, children }: { resizeHandle: ReactNode; chi
   )
 }
 
-/** The sheet. It steps back for a screen that draws its own cards and says so with `data-app-content-cards`. */
+/** The card around a screen. It turns transparent when the screen draws its own and sets `data-app-content-cards`. */
 function ContentCard({ children }: { children: ReactNode }) {
   return (
     <div

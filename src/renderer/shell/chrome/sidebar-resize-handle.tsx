@@ -11,21 +11,21 @@ interface ResizeHandleProps {
   width: number
   onCommit: (width: number) => void
   /** The element whose `--sidebar-width` the sidebar follows. */
-  frame: RefObject<HTMLElement | null>
+  providerRef: RefObject<HTMLElement | null>
 }
 
-export function SidebarResizeHandle({ width, onCommit, frame }: ResizeHandleProps) {
+export function SidebarResizeHandle({ width, onCommit, providerRef }: ResizeHandleProps) {
   const { open, setOpen } = useSidebar()
   /** Where the dragged edge is; null between drags. */
   const edge = useRef<number | null>(null)
-  // Past React, so that a drag draws no screen anew.
-  const showWidth = (px: number) => frame.current?.style.setProperty('--sidebar-width', `${px}px`)
+  // Written to the DOM and not to state, so that a drag re-renders nothing.
+  const showWidth = (px: number) => providerRef.current?.style.setProperty('--sidebar-width', `${px}px`)
 
   function startDrag(event: PointerEvent): void {
     event.preventDefault()
     getSelection()?.removeAllRanges()
     event.currentTarget.setPointerCapture(event.pointerId)
-    frame.current?.setAttribute('data-resizing', 'true')
+    providerRef.current?.setAttribute('data-resizing', 'true')
     edge.current = width
   }
 
@@ -40,7 +40,7 @@ export function SidebarResizeHandle({ width, onCommit, frame }: ResizeHandleProp
     if (edge.current === null) return
     if (edge.current > SIDEBAR_COLLAPSE_THRESHOLD_PX) onCommit(edge.current)
     else showWidth(width)
-    frame.current?.removeAttribute('data-resizing')
+    providerRef.current?.removeAttribute('data-resizing')
     edge.current = null
   }
 

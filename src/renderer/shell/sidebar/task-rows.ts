@@ -55,7 +55,7 @@ export function rowsFor(
     .filter((row, position) => group !== 'ready' || position < RECENT_LIMIT || row.id === openId)
 }
 
-// In both of these an ended mission outranks its thread, which a limit or Stop can leave in "error".
+// For group and status alike, an ended mission outranks the thread, which a limit or Stop can leave in "error".
 function groupForTask(task: Task, hasApproval: boolean): TaskGroup {
   const mission = task.mission?.state
   if (hasApproval) return 'needs-you'

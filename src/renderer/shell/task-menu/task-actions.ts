@@ -12,7 +12,7 @@ export interface MenuTask {
   archived: boolean
 }
 
-/** Runs an action and tells the person if it fails. Answers whether it worked. */
+/** Runs an action and tells the person if it fails. Returns whether it worked. */
 async function attempt(failure: string, action: () => Promise<void>): Promise<boolean> {
   try {
     await action()

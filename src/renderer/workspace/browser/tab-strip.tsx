@@ -23,7 +23,7 @@ export function TabStrip({ tabs, onAct, onNewTab }: TabStripProps) {
       onKeyDown={moveSegmentFocus}
       className="flex shrink-0 scroll-px-10 items-center gap-1 overflow-x-auto px-2 pt-1 pb-1.5"
     >
-      {/* A tab list may hold nothing but tabs, so it claims them from between their close buttons. */}
+      {/* A tablist may contain only tabs, and each has a close button beside it, so `aria-owns` names them. */}
       <div
         role="tablist"
         aria-label="Browser tabs"

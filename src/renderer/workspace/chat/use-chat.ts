@@ -42,7 +42,7 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
     addAttachments: attachments.add,
     removeAttachment: (artifactId: string) => attachments.remove(artifactId),
     showFailure: sender.showFailure,
-    /** The home screen has let go of a first message, so one that is refused goes into the composer, if that is free. */
+    /** Puts a refused first message into the composer, if that is empty: the home screen no longer has it. */
     takeBack({ parts }: TaskHandoff): void {
       if (readDraft(draftKey).trim() || attachments.list.length > 0) return
       const message = composedFrom(parts)

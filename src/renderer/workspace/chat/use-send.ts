@@ -48,7 +48,7 @@ export function useSend(conversationId: string, stream: ThreadStream, onBubble: 
     }
   }
 
-  /** One message at a time. Answers whether it was sent. */
+  /** One message at a time. Returns whether it was sent. */
   async function send(parts: MessagePart[], replaceFromTurnId?: string): Promise<boolean> {
     if (inFlight.current || parts.length === 0) return false
     if (!providerReady) {

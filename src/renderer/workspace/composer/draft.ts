@@ -2,7 +2,7 @@ import { useCallback, useSyncExternalStore } from 'react'
 import { readString, subscribeToKey, writeString } from '../../foundation/storage/index.ts'
 import { withoutSubmitted } from './draft-text.ts'
 
-/** Answers whether the message was accepted. */
+/** Returns whether the message was accepted. */
 export type Submit = (message: { text: string }) => Promise<boolean>
 
 export const readDraft = (draftKey: string): string => readString(draftKey, '')

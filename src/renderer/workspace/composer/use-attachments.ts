@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { mutatePath } from '../../foundation/link/index.ts'
 
-/** The files that go with the next message. `onOutcome` hears why an import failed, and nothing when it worked. */
+/** The files that go with the next message. `onOutcome` gets the error of a failed import, else no argument. */
 export function useAttachments(conversationId: string, onOutcome: (failure?: unknown) => void) {
   const [list, replace] = useState<readonly ArtifactRef[]>([])
 

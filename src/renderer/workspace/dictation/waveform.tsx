@@ -47,6 +47,6 @@ function watchLevel(stream: MediaStream, onLevel: (level: number) => void): () =
   })
   return () => {
     cancelAnimationFrame(frame)
-    context.close().catch(() => {}) // It is closed already.
+    context.close().catch(() => {}) // It fails only when it is closed already.
   }
 }

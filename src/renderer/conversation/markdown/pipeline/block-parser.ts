@@ -23,7 +23,7 @@ const rawHtml = unified().use(rehypeRaw)
 /** The parser's time grows with the square of this depth: ten kilobytes of list markers took it half a minute. */
 const DEEPLY_NESTED_LINE = /^(?:[ \t]*(?:>|(?:[-*+]|\d{1,9}[.)])[ \t])){100}/m
 
-/** Answers the function that turns the text of one block into an HTML tree that is safe to draw. It never fails. */
+/** Returns the function that turns the text of one block into an HTML tree that is safe to draw. It never fails. */
 export function blockParser(registry: TagRegistry, cwd?: string): (content: string) => Root {
   const sanitize = rehypeSanitize(buildSanitizeSchema(registry))
   const base = defaultOriginFor(cwd)

@@ -65,6 +65,12 @@ const closing =
   text =>
     isOpen(text, pattern) ? text + mark : text
 
+const boldItalic = closing('***', /\*\*\*/g)
+const bold = closing('**', /\*\*/g)
+const italicDoubleUnderscore = closing('__', /__/g)
+const italicSingleAsterisk = closing('*', /\*(?<!\*\*)(?!\*)/g)
+const strikethrough = closing('~~', /~~/g)
+
 function italicSingleUnderscore(text: string): string {
   if (!isOpen(text, /_(?<!__)(?!_)/g)) return text
   let end = text.length
@@ -80,13 +86,14 @@ function displayMath(text: string): string {
   return text + (text.includes('\n') ? '\n$$' : '$$')
 }
 
+/** In the order in which they run: each one counts the marks that those before it have appended. */
 const CLOSING_REPAIRS = [
-  closing('***', /\*\*\*/g),
-  closing('**', /\*\*/g),
-  closing('__', /__/g),
-  closing('*', /\*(?<!\*\*)(?!\*)/g),
+  boldItalic,
+  bold,
+  italicDoubleUnderscore,
+  italicSingleAsterisk,
   italicSingleUnderscore,
   inlineCode,
-  closing('~~', /~~/g),
+  strikethrough,
   displayMath,
 ]

@@ -43,7 +43,7 @@ export function CommandDialog({
         )}
       >
         <DialogTitle className="sr-only">{title}</DialogTitle>
-        {/* Off a Mac the vim keys, Control with K, N and J, are the application's own shortcuts. */}
+        {/* Except on a Mac, the vim keys, Control with K, N and J, are the application's own shortcuts. */}
         <Command label={title} shouldFilter={shouldFilter} vimBindings={false}>
           {children}
         </Command>

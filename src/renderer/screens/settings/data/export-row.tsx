@@ -12,7 +12,7 @@ import { mutatePath } from '../../../foundation/link/index.ts'
 const TEXT = COPY.customize.sections.settings.data.export
 
 export function ExportRow() {
-  // Not the last answer: a cancelled dialog leaves what was said of the export before it.
+  // State and not the mutation's data, so that a cancelled dialog keeps the summary of the export before it.
   const [summary, setSummary] = useState<string>()
   const { mutate, isPending, error } = useMutation({
     mutationFn: () => mutatePath('data.exportAll'),

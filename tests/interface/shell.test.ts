@@ -217,7 +217,9 @@ test('damaged storage neither blanks the window nor repeats the first run', asyn
 
 test('a screen that throws says so, and can be reloaded', async () => {
   // The sidebar's frame asks for the window's width whenever it is drawn.
-  await page.evaluate("void (matchMedia = () => { throw new Error('Broken on purpose.') })")
+  await page.evaluate(
+    "void Object.defineProperty(MediaQueryList.prototype, 'matches', { get() { throw new Error('Broken on purpose.') } })",
+  )
   await page.keyboard.press('ControlOrMeta+b')
   await page.getByRole('heading', { name: 'This screen stopped working' }).waitFor()
   await page.getByText('Details').click()

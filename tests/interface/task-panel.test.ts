@@ -168,4 +168,7 @@ test('the slides of a deck are turned one by one, although several fit into the 
   }
   await button(page, 'Go to slide 4').click()
   await at(4)
+  await preview.hover()
+  await page.mouse.wheel(0, -10_000)
+  await at(1)
 })

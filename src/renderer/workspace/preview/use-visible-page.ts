@@ -12,29 +12,37 @@ const figuresIn = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLE
  */
 export function useVisiblePage(onVisiblePage: (page: number) => void) {
   const ref = useRef<HTMLDivElement>(null)
-  const goingToPage = useRef(false)
+  // Holds until the person scrolls. `scrollend` cannot end it: that of one move may come after the next has begun.
+  const wentToPage = useRef(false)
 
   function goTo(page: number): void {
     const scroller = ref.current
     const figure = scroller && figuresIn(scroller)[page - 1]
     if (!figure) return
     onVisiblePage(page)
-    const top = Math.min(figure.offsetTop, scroller.scrollHeight - scroller.clientHeight)
-    // Without a move there is no end of scrolling to wait for.
-    goingToPage.current ||= Math.abs(top - scroller.scrollTop) >= 1
-    scroller.scrollTo({ top, behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
+    wentToPage.current = true
+    scroller.scrollTo({ top: figure.offsetTop, behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
   }
 
   function onScroll({ currentTarget: scroller }: UIEvent<HTMLElement>): void {
-    if (goingToPage.current) return
+    if (wentToPage.current) return
     const line = scroller.scrollTop && scroller.scrollTop + scroller.clientHeight * READING_LINE
     const index = figuresIn(scroller).findIndex(figure => figure.offsetTop + figure.offsetHeight > line)
     if (index >= 0) onVisiblePage(index + 1)
   }
 
-  function onScrollEnd(): void {
-    goingToPage.current = false
+  function followScrolling(): void {
+    wentToPage.current = false
   }
 
-  return { goTo, scroller: { ref, onScroll, onScrollEnd } }
+  return {
+    goTo,
+    scroller: {
+      ref,
+      onScroll,
+      onWheel: followScrolling,
+      onPointerDown: followScrolling,
+      onKeyDownCapture: followScrolling,
+    },
+  }
 }

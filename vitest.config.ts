@@ -5,7 +5,7 @@ export default defineConfig({
   plugins: [pageScriptsOfTests],
   test: {
     // Generous, for machines that do other work besides: a time-out here means "hangs", never "slow".
-    testTimeout: 120_000,
+    testTimeout: 300_000,
     hookTimeout: 120_000,
     // Without it a check that is tried again gives up after one second.
     expect: { poll: { timeout: 60_000 } },

@@ -44,7 +44,7 @@ test.each([
   const { status, stderr } = spawnSync(process.execPath, [MAIN], {
     env: { ...childEnvironment(), HOME: home, ORVO_E2E_WINDOW_MODE: 'hidden', ...env },
     encoding: 'utf8',
-    timeout: 30_000,
+    timeout: 60_000,
   })
   expect(stderr).toContain(sentence)
   expect(status).toBe(1)

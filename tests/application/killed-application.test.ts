@@ -52,7 +52,7 @@ test('whenever the application is killed, no message that got its receipt is los
   for (const { id, threadId, receipted } of tasks) {
     const summary = () => orvo.query('conversations.get', { conversationId: id })
     const atRest = { status: expect.stringMatching(/idle|error/), queuedMessages: 0 }
-    await expect.poll(summary, { timeout: 60_000 }).toMatchObject(atRest)
+    await expect.poll(summary).toMatchObject(atRest)
     const { items } = await orvo.query<Pick<ConversationSnapshot, 'items'>>('threads.items', {
       threadId,
       limit: 500,

@@ -141,7 +141,7 @@ test("somebody's own folder is neither used as the data folder nor touched", asy
 test.each(['"boot-ledger","ms"', 'boot.ready'])('a start that is quit at %s has not failed', async moment => {
   const home = newHome()
   const orvo = launch(home)
-  await expect.poll(orvo.printed, { timeout: 60_000, interval: 5 }).toContain(moment)
+  await expect.poll(orvo.printed, { interval: 5 }).toContain(moment)
   expect(await orvo.quit()).toBe(0)
   const ledger = JSON.parse(readFileSync(join(home, 'data/boot-ledger.json'), 'utf8'))
   expect(ledger.consecutiveFailures).toBe(0)

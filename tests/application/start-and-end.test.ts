@@ -9,8 +9,6 @@ import { untilReady } from '../harness/page/interface.ts'
 import { childrenOf, daemonsOf } from '../harness/processes.ts'
 import { tempFolder } from '../harness/temp-folder.ts'
 
-const WAIT = { timeout: 60_000, interval: 20 }
-
 test('it opens where the person left it and at the place that a link names', async () => {
   const home = tempFolder()
   const settings = join(home, 'data/settings.json')
@@ -28,7 +26,7 @@ test('it opens where the person left it and at the place that a link names', asy
   const session = await orvo.page.context().newCDPSession(orvo.page)
   const { windowId } = await session.send('Browser.getWindowForTarget')
   await session.send('Browser.setWindowBounds', { windowId, bounds: { width: 1100, height: 750 } })
-  await expect.poll(storedWindow, WAIT).toMatchObject({ width: 1100, height: 750, x: 30, y: 20 })
+  await expect.poll(storedWindow).toMatchObject({ width: 1100, height: 750, x: 30, y: 20 })
 })
 
 test('a second start of an installed application hands its link to the first and ends', async () => {
@@ -39,12 +37,12 @@ test('a second start of an installed application hands its link to the first and
   mkdirSync(join(home, 'data/logs'), { recursive: true })
   const first = launchOrvo({ home, program })
   onTestFinished(first.end)
-  await expect.poll(log, WAIT).toContain('"phase":"ready"')
+  await expect.poll(log).toContain('"phase":"ready"')
 
   const second = launchOrvo({ home, program, args: ['orvo://conversation/1'] })
   onTestFinished(second.end)
   expect(await second.exited).toBe(0)
-  await expect.poll(log, WAIT).toMatch(/second_instance.*\n.*received.*\/conversation\/1/)
+  await expect.poll(log).toMatch(/second_instance.*\n.*received.*\/conversation\/1/)
 
   // What is installed opens neither its files nor a debugger to other users.
   for (const { pid } of [first, ...daemonsOf(first.pid)]) process.kill(pid, 'SIGUSR1')
@@ -84,7 +82,7 @@ test('a quit during a purge waits until all is deleted, and is then obeyed', asy
   const orvo = await startOrvo({ home, args: [home] })
   await untilReady(orvo.page)
   await purge(orvo.page)
-  await expect.poll(orvo.printed, WAIT).toContain('purge.began')
+  await expect.poll(orvo.printed).toContain('purge.began')
   expect(await orvo.quit()).toBe(0)
   expect(readdirSync(orvo.root)).toEqual([])
   expect(execFileSync('ps', ['-A', '-o', 'command='], { encoding: 'utf8' })).not.toContain(home)

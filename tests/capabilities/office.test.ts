@@ -35,7 +35,7 @@ test.runIf(process.platform === 'linux')(
     await openNewTask(orvo)
     service.model([createDeck()], [say('Done.')])
     await write(page, 'Make a deck')
-    await transcript(page).getByText('Done.', { exact: true }).waitFor({ timeout: 60_000 })
+    await transcript(page).getByText('Done.', { exact: true }).waitFor()
     expect(JSON.stringify(service.seen)).toContain('"media_type":"application/pdf"')
 
     await page.getByRole('img', { name: 'Rendered page 2 of Bakery review.pptx' }).waitFor()

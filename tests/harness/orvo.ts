@@ -44,7 +44,8 @@ export interface StartOptions {
 }
 
 export const INTERFACE = 'https://app/'
-const PATIENCE_MS = 60_000
+/** How long any one step may take. It ends a wait that would never end, and must not fail a busy machine. */
+export const PATIENCE_MS = 60_000
 
 /**
  * Starts the built application without a window, in a home folder of its own, and waits for its interface.
@@ -137,6 +138,7 @@ function enginesIn(home: string) {
       // Between its file and its port an engine needs a moment; an ended one leaves its file behind.
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
       if (!browser) continue
+      for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS)
       browsers.set(port, browser)
       browser.on('disconnected', () => browsers.delete(port))
     }

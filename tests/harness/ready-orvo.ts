@@ -7,11 +7,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { AccountStatus, SignInHandle } from '../../src/shared/accounts.ts'
 import type { NewConversation } from '../../src/shared/ipc/services.ts'
 import type { ConversationSummary, SendReceipt } from '../../src/shared/tasks/tasks.ts'
-import { type Orvo, type StartOptions, startOrvo } from './orvo.ts'
+import { type Orvo, PATIENCE_MS, type StartOptions, startOrvo } from './orvo.ts'
 import { callProcedure } from './procedures.ts'
 import { type AccountService, startAccountService } from './provider/account-service.ts'
-
-const PATIENCE_MS = 60_000
 
 export interface ReadyOptions extends StartOptions {
   /**

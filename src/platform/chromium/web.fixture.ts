@@ -37,7 +37,7 @@ export function startWeb({ env, ...options }: Partial<WebOptions> = {}): Web & {
 }
 
 /** Retries a check until it passes. The limit is generous: it only ends a wait that would never end. */
-export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, 15_000)
+export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, 60_000)
 
 /** Opens the main window on documents that are given by their paths. */
 export async function openWindow(

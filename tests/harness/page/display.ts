@@ -56,7 +56,7 @@ export async function startDisplay(): Promise<Display> {
         return target.evaluate(element => element.matches(':hover:not(:disabled, [aria-disabled=true])'))
       }
       const message = `The pointer does not reach ${target}.`
-      await expect.poll(isAimedAt, { message, timeout: 60_000 }).toBe(true)
+      await expect.poll(isAimedAt, { message }).toBe(true)
       await xdotool('click', 1)
     },
     type: async text => void (await xdotool('type', '--', text)),

@@ -2,9 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { RuntimeHealth } from '../../../src/shared/application.ts'
 import type { IpcSettings } from '../../../src/shared/settings/settings.ts'
+import { PATIENCE_MS } from '../orvo.ts'
 import { callProcedure } from '../procedures.ts'
-
-const PATIENCE_MS = 60_000
 
 /** Waits until the interface has painted and the agent runtime answers. */
 export async function untilReady(page: Page): Promise<void> {

@@ -15,7 +15,7 @@ import { reserveMicroUsd } from './prices.ts'
 import { UsageLedger } from './usage-ledger.ts'
 
 /** The first request loads the provider's library. */
-const PATIENCE_MS = 20_000
+const PATIENCE_MS = 60_000
 const INTERRUPTED = 'the turn was interrupted'
 const body = { messages: [{ role: 'user', content: [{ type: 'text', text: 'Hi.' }] }] }
 

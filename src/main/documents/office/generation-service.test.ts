@@ -28,67 +28,63 @@ function setUp(options: OfficeServiceOptions = {}) {
 const { available } = await new OfficeGenerationService().probeCapabilities()
 
 // "npm test" installs the programs on Linux, so there their absence is a failure.
-describe.runIf(available || process.platform === 'linux')(
-  'with LibreOffice and Poppler',
-  { timeout: 120_000 },
-  () => {
-    const printedText = (pdf: string | null) =>
-      execFileSync('pdftotext', ['-layout', pdf ?? '', '-'], { encoding: 'utf8' })
-        .replace(/\s+/g, ' ')
-        .trim()
+describe.runIf(available || process.platform === 'linux')('with LibreOffice and Poppler', () => {
+  const printedText = (pdf: string | null) =>
+    execFileSync('pdftotext', ['-layout', pdf ?? '', '-'], { encoding: 'utf8' })
+      .replace(/\s+/g, ' ')
+      .trim()
 
-    test('a document comes with its PDF and pages, for its owner only, and each list counts from 1', async () => {
-      const { service, left } = setUp()
-      const steps = { type: 'numbered', items: ['Mix', 'Bake'] }
-      const result = await service.generate({
-        ...memo,
-        title: 'R&D\x0b<1>',
-        blocks: [steps, { type: 'pageBreak' }, steps],
-      })
-      expect(printedText(result.pdfPath)).toBe('R&D <1> 1. Mix 2. Bake 1. Mix 2. Bake')
-      expect(result.validation.pages).toMatchObject([1, 2].map(page => ({ page, width: 1224, height: 1584 })))
-      const modes = readdirSync(result.temporaryRoot, { recursive: true, encoding: 'utf8' })
-        .sort()
-        .map(name => `${name} ${(statSync(join(result.temporaryRoot, name)).mode & 0o777).toString(8)}`)
-      expect(modes).toEqual([
-        'R&D--1.docx 600',
-        'R&D--1.pdf 600',
-        'pages 700',
-        'pages/page-0001.png 600',
-        'pages/page-0002.png 600',
-      ])
-      await service.cleanup(result)
-      expect(left()).toEqual([])
+  test('a document comes with its PDF and pages, for its owner only, and each list counts from 1', async () => {
+    const { service, left } = setUp()
+    const steps = { type: 'numbered', items: ['Mix', 'Bake'] }
+    const result = await service.generate({
+      ...memo,
+      title: 'R&D\x0b<1>',
+      blocks: [steps, { type: 'pageBreak' }, steps],
     })
+    expect(printedText(result.pdfPath)).toBe('R&D <1> 1. Mix 2. Bake 1. Mix 2. Bake')
+    expect(result.validation.pages).toMatchObject([1, 2].map(page => ({ page, width: 1224, height: 1584 })))
+    const modes = readdirSync(result.temporaryRoot, { recursive: true, encoding: 'utf8' })
+      .sort()
+      .map(name => `${name} ${(statSync(join(result.temporaryRoot, name)).mode & 0o777).toString(8)}`)
+    expect(modes).toEqual([
+      'R&D--1.docx 600',
+      'R&D--1.pdf 600',
+      'pages 700',
+      'pages/page-0001.png 600',
+      'pages/page-0002.png 600',
+    ])
+    await service.cleanup(result)
+    expect(left()).toEqual([])
+  })
 
-    test('the formulas of a workbook are computed, and its dates are the days that were given', async () => {
-      const columns = [
-        { header: 'Day', type: 'date' },
-        { header: 'Sum', type: 'currency' },
-      ]
-      const rows = [
-        ['1900-03-01', 1200],
-        ['1900-02-28', 0.5],
-      ]
-      const totals = [{ formula: '=concat("A", "ll")' }, { formula: "SUM('R&D'!B2:B3)" }]
-      const result = await setUp().service.generate({
-        format: 'xlsx',
-        sheets: [{ name: 'R&D', columns, rows, totals }],
-      })
-      expect(printedText(result.pdfPath)).toBe('Day Sum 1900-03-01 $1,200.00 1900-02-28 $0.50 All $1,200.50')
+  test('the formulas of a workbook are computed, and its dates are the days that were given', async () => {
+    const columns = [
+      { header: 'Day', type: 'date' },
+      { header: 'Sum', type: 'currency' },
+    ]
+    const rows = [
+      ['1900-03-01', 1200],
+      ['1900-02-28', 0.5],
+    ]
+    const totals = [{ formula: '=concat("A", "ll")' }, { formula: "SUM('R&D'!B2:B3)" }]
+    const result = await setUp().service.generate({
+      format: 'xlsx',
+      sheets: [{ name: 'R&D', columns, rows, totals }],
     })
+    expect(printedText(result.pdfPath)).toBe('Day Sum 1900-03-01 $1,200.00 1900-02-28 $0.50 All $1,200.50')
+  })
 
-    test.each([
-      [3, 3],
-      [2, 0],
-    ])('where %i pages are allowed, a deck of three slides has %i drawn', async (maxPages, drawn) => {
-      const slides = ['One', 'Two', 'Three'].map(title => ({ title }))
-      const result = await setUp({ maxPages }).service.generate({ format: 'pptx', slides })
-      expect(result.fileName).toBe('One.pptx')
-      expect([result.pngPaths.length, result.pdfPath !== null]).toEqual([drawn, drawn > 0])
-    })
-  },
-)
+  test.each([
+    [3, 3],
+    [2, 0],
+  ])('where %i pages are allowed, a deck of three slides has %i drawn', async (maxPages, drawn) => {
+    const slides = ['One', 'Two', 'Three'].map(title => ({ title }))
+    const result = await setUp({ maxPages }).service.generate({ format: 'pptx', slides })
+    expect(result.fileName).toBe('One.pptx')
+    expect([result.pngPaths.length, result.pdfPath !== null]).toEqual([drawn, drawn > 0])
+  })
+})
 
 describe.skipIf(CANNOT_REPLACE_PROGRAMS)('with programs that are missing or misbehave', () => {
   test('the file is still made, and the probe says what is wrong', async () => {

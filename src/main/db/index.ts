@@ -7,11 +7,7 @@ export {
   purgeSegment,
   stampRetentionCheckpoint,
 } from './audit/audit-chain.ts'
-export type {
-  AuditAnchor,
-  AuditDecision,
-  AuditKind,
-} from './audit/audit-record.ts'
+export { AUDIT_DECISIONS, AUDIT_KINDS, type AuditAnchor, type AuditDecision } from './audit/audit-record.ts'
 export { verifyChain } from './audit/verify-audit-chain.ts'
 export * from './entities.ts'
 export * from './memories.ts'

@@ -16,7 +16,8 @@ import { canonicalJson } from './canonical-json.ts'
 export const ACTORS = ['user', 'agent', 'system', 'remote'] as const
 export type AuditActor = (typeof ACTORS)[number]
 
-export const KINDS = [
+/** The kinds that the daemon may write. What only the main process may write is added in `KINDS`. */
+export const AUDIT_KINDS = [
   'command',
   'file_change',
   'egress',
@@ -30,11 +31,12 @@ export const KINDS = [
   'takeover',
   'runtime_verify',
   'purge',
-  'mission',
 ] as const
+const KINDS = [...AUDIT_KINDS, 'mission'] as const
 export type AuditKind = (typeof KINDS)[number]
 
-export const DECISIONS = [
+/** The decisions that the daemon may write. Those about held effects, in `DECISIONS`, are the main process's. */
+export const AUDIT_DECISIONS = [
   'auto',
   'guardian_allow',
   'allow_once',
@@ -42,12 +44,8 @@ export const DECISIONS = [
   'deny',
   'auto_deny',
   'refused',
-  'hold',
-  'consumed',
-  'declined',
-  'invalidated',
-  'cancelled',
 ] as const
+const DECISIONS = [...AUDIT_DECISIONS, 'hold', 'consumed', 'declined', 'invalidated', 'cancelled'] as const
 export type AuditDecision = (typeof DECISIONS)[number]
 
 /** Stands before the very first row; the same in every build that reads the log. */

@@ -1,31 +1,11 @@
 import type { HostRequests } from '../../../shared/daemon/methods.ts'
-import { type AuditDecision, type AuditKind, appendAudit, type DbHandle } from '../../db/index.ts'
-
-/** What the daemon may write. The log's other words are for what only we decide. */
-const AUDIT_KINDS = [
-  'command',
-  'file_change',
-  'egress',
-  'navigation',
-  'credential_fill',
-  'memory_commit',
-  'connector_call',
-  'mcp_call',
-  'approval',
-  'policy_change',
-  'takeover',
-  'runtime_verify',
-  'purge',
-] as const satisfies AuditKind[]
-const AUDIT_DECISIONS = [
-  'auto',
-  'guardian_allow',
-  'allow_once',
-  'allow_session',
-  'deny',
-  'auto_deny',
-  'refused',
-] as const satisfies AuditDecision[]
+import {
+  AUDIT_DECISIONS,
+  AUDIT_KINDS,
+  type AuditDecision,
+  appendAudit,
+  type DbHandle,
+} from '../../db/index.ts'
 
 /** The daemon names who decided, the log what was decided. */
 const IN_OTHER_WORDS: Record<string, AuditDecision> = {

@@ -1,9 +1,9 @@
 import * as z from 'zod'
-import type { BrowserState, PersonBrowserAction } from '../../../shared/browser.ts'
-import { Id } from '../input-schemas.ts'
-import { localProcedure, router } from '../procedures.ts'
-import { subscribe } from '../subscribe.ts'
-import { withReason } from '../with-reason.ts'
+import type { BrowserState, PersonBrowserAction } from '../../../../shared/browser.ts'
+import { Id } from '../../input-schemas.ts'
+import { localProcedure, router } from '../../procedures.ts'
+import { subscribe } from '../../subscribe.ts'
+import { withReason } from '../../with-reason.ts'
 
 const ofThread = z.object({ threadId: Id })
 

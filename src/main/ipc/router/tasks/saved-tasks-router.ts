@@ -1,7 +1,7 @@
 import * as z from 'zod'
-import { SAVED_TASK_SCHEDULES } from '../../../shared/tasks/tasks.ts'
-import { localProcedure, publicProcedure, router } from '../procedures.ts'
-import { withReason } from '../with-reason.ts'
+import { SAVED_TASK_SCHEDULES } from '../../../../shared/tasks/tasks.ts'
+import { localProcedure, publicProcedure, router } from '../../procedures.ts'
+import { withReason } from '../../with-reason.ts'
 
 const ofSavedTask = z.object({ savedTaskId: z.string().min(1).max(100) })
 

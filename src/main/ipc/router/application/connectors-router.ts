@@ -1,6 +1,6 @@
 import * as z from 'zod'
-import { CLOUD_PROVIDER_IDS } from '../../../shared/connections.ts'
-import { localProcedure, router } from '../procedures.ts'
+import { CLOUD_PROVIDER_IDS } from '../../../../shared/connections.ts'
+import { localProcedure, router } from '../../procedures.ts'
 
 const cloudProvider = z.strictObject({ provider: z.enum(CLOUD_PROVIDER_IDS) })
 

@@ -1,6 +1,6 @@
 import * as z from 'zod'
-import { Id } from '../input-schemas.ts'
-import { localProcedure, router } from '../procedures.ts'
+import { Id } from '../../input-schemas.ts'
+import { localProcedure, router } from '../../procedures.ts'
 
 const ofTask = z.object({ conversationId: Id })
 const artifact = ofTask.extend({ artifactId: Id })

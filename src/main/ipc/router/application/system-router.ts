@@ -1,7 +1,7 @@
 import * as z from 'zod'
-import type { RuntimeName } from '../../../shared/application.ts'
-import { localProcedure, publicProcedure, router } from '../procedures.ts'
-import { subscribe } from '../subscribe.ts'
+import type { RuntimeName } from '../../../../shared/application.ts'
+import { localProcedure, publicProcedure, router } from '../../procedures.ts'
+import { subscribe } from '../../subscribe.ts'
 
 const runtimeName = z.enum(['agentd', 'office', 'browser-cli']) satisfies z.ZodType<RuntimeName>
 

@@ -1,8 +1,8 @@
 import * as z from 'zod'
-import { ASSISTANT_PROFILE_IDS } from '../../../shared/tasks/tasks.ts'
-import { subscribeToExecution } from '../execution-subscription.ts'
-import { Cursor, Id, ModelAlias } from '../input-schemas.ts'
-import { localProcedure, router } from '../procedures.ts'
+import { ASSISTANT_PROFILE_IDS } from '../../../../shared/tasks/tasks.ts'
+import { subscribeToExecution } from '../../execution-subscription.ts'
+import { Cursor, Id, ModelAlias } from '../../input-schemas.ts'
+import { localProcedure, router } from '../../procedures.ts'
 
 const ofTask = z.object({ conversationId: Id })
 

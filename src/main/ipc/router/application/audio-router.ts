@@ -1,8 +1,8 @@
 import { TRPCError } from '@trpc/server'
 import * as z from 'zod'
-import { MAX_AUDIO_BYTES } from '../../../shared/accounts.ts'
-import { asAudioProcedureError } from '../audio-failure.ts'
-import { localProcedure, publicProcedure, router } from '../procedures.ts'
+import { MAX_AUDIO_BYTES } from '../../../../shared/accounts.ts'
+import { asAudioProcedureError } from '../../audio-failure.ts'
+import { localProcedure, publicProcedure, router } from '../../procedures.ts'
 
 /** A little above the limit, so that a recording that is just too long gets the service's own sentence. */
 const MAX_BASE64_LENGTH = Math.ceil(MAX_AUDIO_BYTES / 3) * 4 + 4

@@ -1,5 +1,5 @@
-import { localProcedure, publicProcedure, router } from '../procedures.ts'
-import { subscribe } from '../subscribe.ts'
+import { localProcedure, publicProcedure, router } from '../../procedures.ts'
+import { subscribe } from '../../subscribe.ts'
 
 export const updatesRouter = router({
   state: publicProcedure.query(({ ctx }) => ctx.services.updates.state()),

@@ -1,6 +1,6 @@
 import * as z from 'zod'
-import { authedProcedure, publicProcedure, router } from '../procedures.ts'
-import { subscribe } from '../subscribe.ts'
+import { authedProcedure, publicProcedure, router } from '../../procedures.ts'
+import { subscribe } from '../../subscribe.ts'
 
 /** What stands in for signing in with a code or with another provider's account. */
 const CLOUD_UNAVAILABLE = {

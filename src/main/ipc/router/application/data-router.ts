@@ -1,4 +1,4 @@
-import { localProcedure, router } from '../procedures.ts'
+import { localProcedure, router } from '../../procedures.ts'
 
 /** All of the person's local data at once. */
 export const dataRouter = router({

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { publicProcedure, router } from '../procedures.ts'
+import { publicProcedure, router } from '../../procedures.ts'
 
 const time = z.int().min(0)
 

@@ -1,7 +1,7 @@
 import * as z from 'zod'
-import { Id } from '../input-schemas.ts'
-import { localProcedure, router } from '../procedures.ts'
-import { subscribe } from '../subscribe.ts'
+import { Id } from '../../input-schemas.ts'
+import { localProcedure, router } from '../../procedures.ts'
+import { subscribe } from '../../subscribe.ts'
 
 export const approvalsRouter = router({
   pending: localProcedure.subscription(({ ctx: { services }, signal }) =>

@@ -1,8 +1,8 @@
-import { radianceToCssVar } from '../../../shared/settings/theme-radiance.ts'
-import { buildDiagnostics } from '../../recovery/index.ts'
-import { AppearanceSchema, SettingsPatchSchema } from '../../settings/index.ts'
-import { localProcedure, publicProcedure, router } from '../procedures.ts'
-import { subscribe } from '../subscribe.ts'
+import { radianceToCssVar } from '../../../../shared/settings/theme-radiance.ts'
+import { buildDiagnostics } from '../../../recovery/index.ts'
+import { AppearanceSchema, SettingsPatchSchema } from '../../../settings/index.ts'
+import { localProcedure, publicProcedure, router } from '../../procedures.ts'
+import { subscribe } from '../../subscribe.ts'
 
 const appearanceRouter = router({
   get: localProcedure.query(({ ctx }) => ctx.services.appearance.read()),

@@ -1,10 +1,10 @@
 import * as z from 'zod'
-import type { ConversationSnapshot } from '../../../shared/ipc/execution-events.ts'
-import type { ThreadsService } from '../../../shared/ipc/services.ts'
-import { THREAD_KINDS } from '../../../shared/tasks/tasks.ts'
-import { subscribeToExecution } from '../execution-subscription.ts'
-import { Cursor, EffortAlias, Id, MessagePartSchema, ModelAlias } from '../input-schemas.ts'
-import { localProcedure, router } from '../procedures.ts'
+import type { ConversationSnapshot } from '../../../../shared/ipc/execution-events.ts'
+import type { ThreadsService } from '../../../../shared/ipc/services.ts'
+import { THREAD_KINDS } from '../../../../shared/tasks/tasks.ts'
+import { subscribeToExecution } from '../../execution-subscription.ts'
+import { Cursor, EffortAlias, Id, MessagePartSchema, ModelAlias } from '../../input-schemas.ts'
+import { localProcedure, router } from '../../procedures.ts'
 
 const ofThread = z.object({ threadId: Id })
 

@@ -1,6 +1,6 @@
 import * as z from 'zod'
-import { localProcedure, publicProcedure, router } from '../procedures.ts'
-import { withReason } from '../with-reason.ts'
+import { localProcedure, publicProcedure, router } from '../../procedures.ts'
+import { withReason } from '../../with-reason.ts'
 
 const reachable = <T>(work: () => Promise<T>) =>
   withReason('BAD_GATEWAY', work, 'The account service could not be reached.')

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { localProcedure, router } from '../procedures.ts'
+import { localProcedure, router } from '../../procedures.ts'
 
 export const memoriesRouter = router({
   list: localProcedure.query(({ ctx }) => ctx.services.memories.list()),

@@ -2,16 +2,16 @@ import { platform } from '../platform/index.ts'
 import { BRAND } from '../shared/brand.ts'
 import { bootstrap } from './boot/bootstrap.ts'
 import { DeepLinks } from './boot/deep-links.ts'
+import { handleBootFailure } from './boot/handle-boot-failure.ts'
 import { PhaseRunner } from './boot/phase-runner.ts'
-import { recoverStart } from './boot/recover-start.ts'
 import { Shutdown } from './boot/shutdown.ts'
 import { createLogger, flushLogs, type LogFields, MAIN_EVENTS, redact } from './log/index.ts'
 import { PathResolver, resolveChannel, resolveUserData } from './paths/index.ts'
 import {
-  appAddressTest,
+  createAppUrlCheck,
+  createSenderValidator,
   hardenApp,
   resolveE2EWindowMode,
-  senderTest,
   showExistingMainWindow,
   WindowRegistry,
 } from './windows/index.ts'
@@ -45,7 +45,7 @@ app.setRoot(paths.root)
 app.keepDumps()
 
 const windowRegistry = new WindowRegistry()
-const isAppUrl = appAddressTest(app.packaged)
+const isAppUrl = createAppUrlCheck(app.packaged)
 hardenApp(app, { windowRegistry, isAppUrl, openUrl: url => platform.outside.openUrl(url) })
 
 const links = new DeepLinks(windowRegistry)
@@ -73,14 +73,14 @@ await app.whenReady()
 const phases = new PhaseRunner()
 // A start that is cut short by a quit has not failed.
 const recover = (failure: unknown) =>
-  shutdown.isQuitting ? shutdown.quit() : recoverStart(platform, paths, phases.ledger, failure)
+  shutdown.isQuitting ? shutdown.quit() : handleBootFailure(platform, paths, phases.ledger, failure)
 try {
   const { runtime, shutdownSteps, finish } = await bootstrap({
     platform,
     paths,
     phases,
     windowRegistry,
-    validateSender: senderTest(windowRegistry, isAppUrl),
+    validateSender: createSenderValidator(windowRegistry, isAppUrl),
     isQuitting: () => shutdown.isQuitting,
     recover,
   })

@@ -7,7 +7,7 @@ const LINK = new RegExp(`^${BRAND.urlScheme}://([\\w./-]+)$`)
 
 const log = createLogger('main')
 
-/** Leads links from outside to the interface. They wait until it is there. */
+/** Passes orvo:// links on to the interface, and queues them until its page has loaded. */
 export class DeepLinks {
   readonly #windowRegistry: WindowRegistry
   #paths: string[] = []

@@ -38,10 +38,10 @@ export class BootFailure extends Error {
 /** Runs the phases of a start one after the other, each timed and logged. */
 export class PhaseRunner {
   lastPhase: BootPhase = 'resolve-paths'
-  /** Once it is open. Whoever explains a later failure needs it. */
+  /** Set by the "boot-ledger" phase, for the recovery dialog of a later failure. */
   ledger: BootLedger | undefined
 
-  /** For what the application cannot do without. */
+  /** Runs a phase that the application cannot do without; a failure is thrown as a `BootFailure`. */
   async run<T>(
     phase: BootPhase,
     code: BootFailureCode,
@@ -62,7 +62,7 @@ export class PhaseRunner {
     }
   }
 
-  /** For what it can start without; returns whether it worked. */
+  /** Runs a phase whose failure is only logged; returns whether it worked. */
   async optional(phase: BootPhase, work: () => unknown): Promise<boolean> {
     const startedAt = performance.now()
     try {

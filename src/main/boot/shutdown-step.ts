@@ -4,7 +4,7 @@ import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 export interface ShutdownStep {
   name: string
   work: () => unknown
-  /** After this the next step begins, and this one goes on beside it. */
+  /** How long the step is waited for. It is not cancelled then: the next step simply begins. */
   budgetMs?: number
 }
 

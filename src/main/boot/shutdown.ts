@@ -6,8 +6,8 @@ import { runStep, type ShutdownStep } from './shutdown-step.ts'
 
 /** Whatever its steps do, the application does not take longer to end. */
 const SHUTDOWN_BUDGET_MS = 4000
-/** A disk that hangs keeps nobody from quitting. */
-const LAST_LINES_MS = 200
+/** How long the last log lines may take: a disk that hangs must not block the exit. */
+const LOG_FLUSH_BUDGET_MS = 200
 
 const log = createLogger('main')
 
@@ -69,11 +69,11 @@ export class Shutdown {
   }
 
   #cleanUp(): Promise<void> {
-    this.#cleaned ??= this.#runSteps()
+    this.#cleaned ??= this.#runShutdown()
     return this.#cleaned
   }
 
-  async #runSteps(): Promise<void> {
+  async #runShutdown(): Promise<void> {
     if (this.#phase === 'running') this.#phase = 'cleaning'
     const startedAt = Date.now()
     log.info(MAIN_EVENTS.shutdownBegan, { phase: this.#phase })
@@ -85,6 +85,6 @@ export class Shutdown {
       log.error(MAIN_EVENTS.shutdownTimedOut, undefined, { budgetMs: SHUTDOWN_BUDGET_MS })
     }
     log.timing(MAIN_EVENTS.shutdownComplete, startedAt)
-    await within(LAST_LINES_MS, flushLogs())
+    await within(LOG_FLUSH_BUDGET_MS, flushLogs())
   }
 }

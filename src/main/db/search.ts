@@ -38,7 +38,7 @@ export function searchConversations(
   return rows.map(row => ({
     conversationId: reqText(row, 'id'),
     title: optText(row, 'title') ?? 'Untitled task',
-    // These two control characters mark matches in a snippet, so any that a message itself holds are removed.
+    // A snippet carries no match marks (STX and ETX), not even those that a message itself holds.
     snippet: reqText(row, 'snippet').replaceAll('\u0002', '').replaceAll('\u0003', ''),
     archived: optInt(row, 'archived_at') !== null,
     lastActivityAt: reqInt(row, 'updated_at'),

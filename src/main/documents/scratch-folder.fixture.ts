@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { onTestFinished } from 'vitest'
 
-/** A folder that lasts for one test. `write` makes a file in it, with the folders above, and answers its path. */
+/** A folder that lasts for one test. `write` makes a file in it, with the folders above, and returns its path. */
 export function scratchFolder() {
   const root = mkdtempSync(join(tmpdir(), 'orvo-test-'))
   onTestFinished(() => rmSync(root, { recursive: true, force: true }))

@@ -1,7 +1,7 @@
 import type { Platform } from '../../platform/contract.ts'
 import { createLogger } from '../log/index.ts'
 import { invokeGuard, type ValidateSender } from '../windows/index.ts'
-import { answerPage } from './page-requests.ts'
+import { handlePageRequests } from './page-requests.ts'
 import { attachProcedureAdapter } from './procedure-adapter.ts'
 import { type Collaborators, createContextFactory } from './procedure-context.ts'
 import { appRouter } from './router/app-router.ts'
@@ -22,16 +22,16 @@ export function installIpc(
     createContext: createContextFactory({ auth, settings, flags, telemetry, services }),
     validateSender: sender => validateSender(sender, 'app'),
     onSenderRejected,
-    // The page is told to look here. What it had sent may hold keys and is left out.
+    // The page's error message points to this log line. The input may hold keys, so it is not logged.
     onError: (error, path) => log.error('ipc.procedure_failed', error, { path }),
   })
-  const stopAnswering = answerPage({
+  const detachPageRequests = handlePageRequests({
     handleInvoke: invokeGuard({ messages, validateSender, onSenderRejected }),
     importDroppedFiles: dropped => services.artifacts.importDroppedFiles(dropped),
     writeText: text => clipboard.writeText(text),
   })
   return () => {
-    stopAnswering()
+    detachPageRequests()
     detachProcedures()
   }
 }

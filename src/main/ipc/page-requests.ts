@@ -19,8 +19,8 @@ const DroppedFiles = z.object({
 })
 const CopiedText = z.object({ text: z.string().max(MAX_COPIED_CHARS) })
 
-/** Answers what the bridge itself asks for the page; returns the function that stops it. */
-export function answerPage(options: {
+/** Handles the two requests that bypass the procedures, dropped files and copied text; returns the function that stops it. */
+export function handlePageRequests(options: {
   handleInvoke: HandleInvoke
   importDroppedFiles: ArtifactsService['importDroppedFiles']
   writeText: Clipboard['writeText']
@@ -32,11 +32,11 @@ export function answerPage(options: {
       return work(data)
     })
   }
-  const removers = [
+  const unsubscribes = [
     answer(IMPORT_FILES_CHANNEL, DroppedFiles, options.importDroppedFiles),
     answer(WRITE_TEXT_CHANNEL, CopiedText, ({ text }) => options.writeText(text)),
   ]
   return () => {
-    for (const remove of removers) remove()
+    for (const unsubscribe of unsubscribes) unsubscribe()
   }
 }

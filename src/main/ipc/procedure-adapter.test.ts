@@ -9,7 +9,7 @@ import { fakePlatform } from '../../platform/fake.ts'
 import type { RuntimeHealth } from '../../shared/application.ts'
 import { PROCEDURE_CHANNEL, type ServerMessage } from '../../shared/ipc/procedure-messages.ts'
 import { flushLogs, initLogging } from '../log/index.ts'
-import { appAddressTest, senderTest, WindowRegistry } from '../windows/index.ts'
+import { createAppUrlCheck, createSenderValidator, WindowRegistry } from '../windows/index.ts'
 import { installIpc } from './install-ipc.ts'
 import { DISK_FULL, READ_ONLY } from './storage-failures.ts'
 import { createCollaboratorsStub } from './stubs/collaborators.fixture.ts'
@@ -30,7 +30,7 @@ function openPage() {
   const telemetry = { event: vi.fn(), mintErrorId: () => 'e1' }
   const windowRegistry = new WindowRegistry()
   windowRegistry.registerView('main', { page, setBounds() {} })
-  const detach = installIpc(platform, senderTest(windowRegistry, appAddressTest(true)), {
+  const detach = installIpc(platform, createSenderValidator(windowRegistry, createAppUrlCheck(true)), {
     ...stubs,
     telemetry,
   })

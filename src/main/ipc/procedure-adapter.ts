@@ -67,7 +67,7 @@ export function attachProcedureAdapter(options: ProcedureAdapterOptions): () => 
       for (const controller of requests.values()) controller.abort(reason)
       requests.clear()
     }
-    const removers = [
+    const unsubscribes = [
       page.on('navigating', ({ sameDocument }) => sameDocument || cancelAll(PAGE_LEFT)),
       // Again on arrival: the old document can still send requests while the new one loads.
       page.on('arrived', () => cancelAll(PAGE_LEFT)),
@@ -79,7 +79,7 @@ export function attachProcedureAdapter(options: ProcedureAdapterOptions): () => 
     ]
     const release = () => {
       cancelAll()
-      for (const remove of removers) remove()
+      for (const unsubscribe of unsubscribes) unsubscribe()
     }
     pages.set(page.id, { requests, release })
     return requests
@@ -110,7 +110,7 @@ async function answer(
     const getRawInput = async () => (input === null ? undefined : deserialize(input as SuperJSONResult))
     const result = await callTRPCProcedure({ router, path, type, ctx, signal, getRawInput, batchIndex: 0 })
     if (type === 'subscription') {
-      const values: AsyncIterable<unknown> = result[Symbol.asyncIterator]() // fails before the start is told
+      const values: AsyncIterable<unknown> = result[Symbol.asyncIterator]() // throws before "started" is sent
       reply({ kind: 'started' })
       for await (const value of values) {
         if (signal.aborted || page.destroyed) break

@@ -1,4 +1,4 @@
-/** The only members of an error that may leave it: others hold request bodies, headers or keys. */
+/** The only members of an error that may be logged or passed on: others hold request bodies, headers or keys. */
 export const ERROR_FIELD_ALLOWLIST = [
   'name',
   'message',

@@ -18,9 +18,9 @@ export interface LogRecord {
 export interface LogOptions {
   file: string
   minLevel?: LogLevel
-  /** The size past which the live file steps aside for a new one. */
+  /** The size at which the file is rotated. */
   maxBytes?: number
-  /** The live file and its older ones. */
+  /** How many files are kept, the current one included. */
   maxFiles?: number
   /** Also show each record on the console. */
   console?: boolean

@@ -1,4 +1,7 @@
-/** What a line of the log must never show, wherever the text came from. */
+/**
+ * The logger's own safety net, applied to every text that it writes. It is blunter than `redact`, which callers use on
+ * whole values and on texts that a person will read: here any long run of base64 counts as a secret.
+ */
 const SECRET_PATTERNS: readonly RegExp[] = [
   /\bsk-[\w-]{16,}/g,
   /\b(?:bearer|basic)\s+[\w.~+/-]{12,}=*/gi,

@@ -8,7 +8,7 @@ export interface Logger {
   info(event: string, fields?: LogFields): void
   warn(event: string, fields?: LogFields): void
   error(event: string, error?: unknown, fields?: LogFields): void
-  /** Logs, and answers, the milliseconds since `startedAt`. */
+  /** Logs, and returns, the milliseconds since `startedAt`. */
   timing(event: string, startedAt: number, fields?: LogFields): number
   child(subScope: string): Logger
 }

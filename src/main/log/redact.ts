@@ -52,7 +52,7 @@ export function maskSecrets(text: string): string {
   return PATTERNS.reduce((rest, [label, pattern]) => rest.replace(pattern, `$1[redacted:${label}]`), text)
 }
 
-/** The same, and no longer than a log line can bear. */
+/** `maskSecrets`, and cut to a length that suits a log line. */
 export function redactString(text: string): string {
   const clean = maskSecrets(text)
   if (clean.length <= MAX_STRING_CHARS) return clean

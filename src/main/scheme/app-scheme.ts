@@ -25,6 +25,7 @@ export async function registerAppSchemeHandler(
   try {
     root = await realpath(root)
   } catch {
+    // The interface is not built, as when a development server supplies it. Every request then gets a 404.
     log.warn(MAIN_EVENTS.protocolRegistered, { root, exists: false })
   }
   const unregister = scheme.serve(request => answer(root, request))

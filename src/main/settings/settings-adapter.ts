@@ -1,13 +1,13 @@
 import { TRPCError } from '@trpc/server'
 import { BRAND } from '../../shared/brand.ts'
 import type { IpcSettings, SettingsPatch } from '../../shared/settings/settings.ts'
-import { takeBack } from './settings-change.ts'
+import { revertChange } from './settings-change.ts'
 import type { SettingsStore } from './settings-store.ts'
 import { toStoredChange, toView } from './settings-view.ts'
 
 export interface SettingsAdapter {
   get(): IpcSettings
-  /** Answers once the change is on disk; a change that cannot be kept is taken back. */
+  /** Resolves once the change is on disk; a change that cannot be saved is rolled back. */
   update(patch: SettingsPatch): Promise<IpcSettings>
   onChange(listener: (settings: IpcSettings) => void): () => void
 }
@@ -37,7 +37,7 @@ export function createSettingsAdapter(
         await onCommitted?.(toView(before), committed)
         return committed
       } catch (cause) {
-        store.update(takeBack(change, before, after, store.current))
+        store.update(revertChange(change, before, after, store.current))
         await store.flush().catch(() => {}) // the person hears of the first failure
         throw new TRPCError({
           code: 'CONFLICT',

@@ -24,7 +24,7 @@ export function applyChange<Settings extends object>(settings: Settings, change:
  * The present document without one change: what the change touched goes back to `before`, unless somebody has
  * changed it again since. `after` is the document as the change left it.
  */
-export function takeBack(
+export function revertChange(
   change: SettingsChange,
   before: SettingsDocument,
   after: SettingsDocument,

@@ -3,8 +3,8 @@ import { readFile } from 'node:fs/promises'
 export const DEFAULT_WINDOW = { width: 1200, height: 800, x: null, y: null, maximized: false }
 
 /**
- * Where the person left the window. It is read on its own, because loading all that checks the other settings takes
- * longer than the window may wait for.
+ * Where the person left the window. It is read without `SettingsStore`, because loading the schema library would
+ * delay the opening of the window.
  */
 export async function readStoredWindow(
   settingsFile: string,

@@ -77,7 +77,7 @@ export class UpdaterService {
     this.#launchCheck = setTimeout(() => void this.check(), LAUNCH_CHECK_DELAY_MS).unref()
   }
 
-  /** For good. */
+  /** Final: a stopped service cannot be started again. */
   stop(): void {
     this.#disposed = true
     for (const timer of [this.#launchCheck, this.#errorDecay, this.#busyRecheck, this.#installWatchdog])
@@ -126,10 +126,10 @@ export class UpdaterService {
 
   /** Quits the application and installs what is staged, unless work is in flight. */
   async installNow(): Promise<UpdateState> {
-    if (this.#mayNotInstall()) return this.#state
+    if (this.#refuseIfBusy()) return this.#state
     const port = await this.#ensurePort()
     // Work may have begun while the client was loading.
-    if (!port || this.#mayNotInstall()) return this.#state
+    if (!port || this.#refuseIfBusy()) return this.#state
 
     this.#installing = true
     this.#set({ phase: 'installing', version: this.#state.version })
@@ -223,7 +223,8 @@ export class UpdaterService {
     return true
   }
 
-  #mayNotInstall(): boolean {
+  /** Returns true when no install may begin: nothing is staged, or work is running, which the state then says. */
+  #refuseIfBusy(): boolean {
     if (this.#disposed || !isWaiting(this.#state)) return true
     const { busy, reason } = this.#options.busy()
     if (busy) this.#set({ phase: 'blocked_by_work', version: this.#state.version, busyReason: reason })

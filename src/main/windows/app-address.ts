@@ -1,8 +1,8 @@
 import { BRAND } from '../../shared/brand.ts'
 import { rendererOrigin } from '../scheme/index.ts'
 
-/** Makes the test for the interface's own addresses. An unpackaged build may have a development server besides. */
-export function appAddressTest(
+/** Makes the check of whether a URL is the interface's own. An unpackaged build may have a development server besides. */
+export function createAppUrlCheck(
   isPackaged: boolean,
   env: NodeJS.ProcessEnv = process.env,
 ): (url: string) => boolean {

@@ -40,7 +40,7 @@ function hardenWebContents(page: Page, { windowRegistry, isAppUrl, openUrl }: Ha
     return false
   })
   page.profile.setPermissionRule(ask => {
-    const granted = isAppUrl(ask.url) && asksNoMoreThanSound(ask)
+    const granted = isAppUrl(ask.url) && isAllowedPermission(ask)
     if (!granted) {
       log.warn(MAIN_EVENTS.securityPermissionDenied, { permission: ask.permission, url: ask.url })
     }
@@ -48,6 +48,7 @@ function hardenWebContents(page: Page, { windowRegistry, isAppUrl, openUrl }: Ha
   })
 }
 
-function asksNoMoreThanSound({ permission, media }: PermissionAsk): boolean {
+/** The shell asks only about the clipboard and about capture. Capture is allowed for the microphone alone. */
+function isAllowedPermission({ permission, media }: PermissionAsk): boolean {
   return permission !== 'media' || (media.length > 0 && media.every(kind => kind === 'audio'))
 }

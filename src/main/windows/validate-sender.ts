@@ -5,11 +5,11 @@ export type SenderVerdict =
   | { ok: true; frameUrl: string }
   | { ok: false; reason: 'untrusted-webcontents' | 'kind-mismatch' | 'no-frame' | 'subframe' | 'bad-origin' }
 
-/** The test that a message has to pass before anybody reads it. */
+/** The check that a message has to pass before anybody reads it. */
 export type ValidateSender = (sender: Sender, expected: SenderKind) => SenderVerdict
 
 /** Only the interface itself is served: a page of ours, its top frame, at our own address. */
-export function senderTest(
+export function createSenderValidator(
   windowRegistry: WindowRegistry,
   isAppUrl: (url: string) => boolean,
 ): ValidateSender {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { fakePlatform } from '../../platform/fake.ts'
-import { appAddressTest, hardenApp, invokeGuard, senderTest, WindowRegistry } from './index.ts'
+import { createAppUrlCheck, createSenderValidator, hardenApp, invokeGuard, WindowRegistry } from './index.ts'
 
-const isAppUrl = appAddressTest(true)
+const isAppUrl = createAppUrlCheck(true)
 
 test('a tab of the task browser follows the rules of its task, and may ask nothing of us', async () => {
   const { app, messages, outside, profiles } = fakePlatform()
@@ -17,7 +17,7 @@ test('a tab of the task browser follows the rules of its task, and may ask nothi
   let rejected = 0
   const handleInvoke = invokeGuard({
     messages,
-    validateSender: senderTest(windowRegistry, isAppUrl),
+    validateSender: createSenderValidator(windowRegistry, isAppUrl),
     onSenderRejected: () => rejected++,
   })
   const stop = handleInvoke('clipboard:write-text', payload => payload)
@@ -46,7 +46,10 @@ test.each([
   '%s belongs to the interface of an installed application: %s, of a developer: %s',
   (url, installed, developed) => {
     const env = { ORVO_RENDERER_URL: 'http://localhost:5173/' }
-    expect([appAddressTest(true, env)(url), appAddressTest(false, env)(url)]).toEqual([installed, developed])
+    expect([createAppUrlCheck(true, env)(url), createAppUrlCheck(false, env)(url)]).toEqual([
+      installed,
+      developed,
+    ])
   },
 )
 

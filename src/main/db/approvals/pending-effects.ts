@@ -63,7 +63,7 @@ export function holdPendingEffect(db: DbHandle, input: HeldEffectInput, at = now
 
 /** @internal Exported for tests. */
 export function getPendingEffect(db: DbHandle, id: string): PendingEffect | undefined {
-  return db.all('SELECT * FROM pending_effects WHERE id = ?', id).flatMap(readable)[0]
+  return db.all('SELECT * FROM pending_effects WHERE id = ?', id).flatMap(toEffectIfReadable)[0]
 }
 
 /** All held effects of a thread, or the newest ones of every task that is not archived; the oldest first. */
@@ -87,7 +87,7 @@ export function listHeldPendingEffects(
           "SELECT * FROM pending_effects WHERE state = 'held' AND thread_id = ? ORDER BY created_at, id",
           threadId,
         )
-  return rows.flatMap(readable)
+  return rows.flatMap(toEffectIfReadable)
 }
 
 /** The person approved it later. Undefined when it was answered, or ended, before. */
@@ -131,12 +131,12 @@ function settleHeld(
       reason,
       value,
     )
-    .flatMap(readable)
+    .flatMap(toEffectIfReadable)
     .sort((a, b) => a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1))
 }
 
 /** One effect, or none when its card cannot be shown as it was. */
-function readable(row: Row): PendingEffect[] {
+function toEffectIfReadable(row: Row): PendingEffect[] {
   const payload = decodeJsonColumn(heldEffectPayloadSchema, optText(row, 'presented_json'), null)
   if (!payload) return []
   return [

@@ -30,7 +30,7 @@ interface ChainTip {
   hash: string
 }
 
-/** Adds one row to the chain, in a write group of its own. */
+/** Adds one row to the chain, in a transaction of its own. */
 export function appendAudit(db: DbHandle, input: AuditInput): AuditAppend {
   const columns = {
     at: input.at ?? now(),
@@ -70,7 +70,7 @@ function chainTip(db: DbHandle): ChainTip {
   return { seq: reqInt(end, 'seq'), segment: reqInt(end, 'segment'), hash: reqText(end, 'hash') }
 }
 
-/** Anchors the end of a segment, within the caller's write group. Null for a segment without rows. */
+/** Anchors the end of a segment, within the caller's transaction. Null for a segment without rows. */
 function sealSegment(db: DbHandle, segment: number, at: number): AuditAnchor | null {
   // No index leads to a segment, so its first row is looked for among those just before its last.
   db.prepare(

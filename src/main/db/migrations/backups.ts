@@ -61,8 +61,8 @@ export function restoreBackup(databasePath: string, backupPath: string): void {
     // Where the file system can clone files, this needs no room on a disk that may be full.
     copyFileSync(backupPath, copy, constants.COPYFILE_FICLONE)
     flushFile(copy)
-    // A log left beside the copy would be replayed over it.
-    for (const companion of ['-wal', '-shm']) rmSync(databasePath + companion, { force: true })
+    // A write-ahead log left beside the copy would be replayed over it.
+    for (const sidecar of ['-wal', '-shm']) rmSync(databasePath + sidecar, { force: true })
     renameSync(copy, databasePath)
   } catch (error) {
     rmSync(copy, { force: true })

@@ -33,7 +33,7 @@ export interface OpenOptions {
 const closers = new WeakMap<DbHandle, () => void>()
 
 export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenOptions): DbHandle {
-  // The file is made here because SQLite would let others read it; its companions take over the mode.
+  // The file is made here because SQLite would let others read it; the -wal and -shm files inherit the mode.
   if (!readOnly && path !== ':memory:') closeSync(openSync(path, 'a', 0o600))
 
   const timeout = Math.trunc(busyTimeoutMs)
@@ -107,8 +107,8 @@ export function closeDb(handle: DbHandle): void {
 }
 
 /**
- * Runs `work` as one group of writes: all of them stay, or none. Groups do not nest, so a function that
- * opens one is never called from inside another.
+ * Runs `work` in one transaction. Transactions do not nest, so a function that opens one is never called
+ * from inside another.
  */
 export function transaction<T>(
   db: DbHandle,

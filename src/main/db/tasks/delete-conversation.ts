@@ -28,7 +28,7 @@ export function deleteConversation(db: DbHandle, id: string, at = now()): Conver
     return { deleted, messagesDeleted, ftsRowsDeleted, threadsDeleted }
   })
   const { messagesDeleted, ftsRowsDeleted } = outcome
-  // Only now: the audit chain writes in a group of its own, and groups do not nest.
+  // After the commit: `appendAudit` opens a transaction of its own, and transactions do not nest.
   const { record } = appendAudit(db, {
     at,
     actor: 'user',

@@ -34,10 +34,10 @@ export class ArtifactFiles {
     else if (!stored.equals(content)) throw new Error('The artifact store contains a hash collision.')
   }
 
-  /** Fails with `complaint` when the bytes on disk are no longer those that were stored. */
-  async readBlobVerified(sha256: string, complaint: string): Promise<Buffer> {
+  /** Fails with `errorMessage` when the bytes on disk are no longer those that were stored. */
+  async readBlobVerified(sha256: string, errorMessage: string): Promise<Buffer> {
     const bytes = await readFile(this.#blobPath(sha256))
-    if (sha256Of(bytes) !== sha256) throw new Error(complaint)
+    if (sha256Of(bytes) !== sha256) throw new Error(errorMessage)
     return bytes
   }
 

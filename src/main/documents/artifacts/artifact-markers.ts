@@ -8,7 +8,7 @@ const MAX_PROVIDER_ARTIFACT_BYTES = 25 * 1024 * 1024
  * Puts the task's files in the place of their markers in a model request; the body itself is not changed.
  *
  * A request carries the task's whole history, whose files may well pass the limit together. So they are taken newest
- * first, and those that no longer fit give way to a line that names them. So does an older file that has
+ * first, and those that no longer fit are replaced by a line that names them. So is an older file that has
  * gone from the store, which would otherwise fail every later turn. Only the newest message must be there whole.
  */
 export async function resolveArtifactMarkers(

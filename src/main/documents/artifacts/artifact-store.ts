@@ -25,7 +25,7 @@ import { collectStaleReveals, writeRevealCopy } from './reveal-copies.ts'
 export class ArtifactStore {
   readonly #files: ArtifactFiles
   readonly #revealRoot: string
-  /** Changes run one at a time: a collection would delete a blob whose record is still to be written. */
+  /** Changes run one at a time: garbage collection would delete a blob whose record is still to be written. */
   readonly #queued = serialQueue()
 
   constructor(root: string, revealRoot: string) {
@@ -62,7 +62,7 @@ export class ArtifactStore {
       return await this.#store(artifact, signal)
     } catch (cause) {
       if (!signal?.aborted) throw cause
-      // The stop is what to report. The blobs go with the next collection.
+      // The cancellation is the error to report, even if this fails. The next garbage collection takes the blobs.
       await this.#queued(() => this.#files.removeRecord(artifact.record.ref.id)).catch(() => {})
       throw new Error('Office artifact persistence was stopped before completion.', { cause })
     }
@@ -97,7 +97,7 @@ export class ArtifactStore {
     return { record, bytes }
   }
 
-  /** Answers the path of a copy under the artifact's own name, for other programs to open. */
+  /** Returns the path of a copy under the artifact's own name, for other programs to open. */
   materializeArtifact(artifactId: string, conversationId: string): Promise<string> {
     return this.#queued(async () => {
       const { record, bytes } = await this.verifiedBlob(artifactId, conversationId)
@@ -105,7 +105,7 @@ export class ArtifactStore {
     })
   }
 
-  /** Removes a task's artifacts, and with them the contents that no other task has. Answers their number. */
+  /** Removes a task's artifacts, and with them the contents that no other task has. Returns their number. */
   releaseConversation(conversationId: string): Promise<number> {
     return this.#queued(async () => {
       await this.#files.ensureFolders()

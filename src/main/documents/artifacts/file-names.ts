@@ -8,7 +8,7 @@ const EXTENSIONS: Partial<Record<ArtifactFormat, string>> = { markdown: 'md', me
 const lengthOf = (text: string): number =>
   process.platform === 'darwin' ? text.length : Buffer.byteLength(text)
 
-/** `stem` and `ending` as one name that the file system takes: the stem gives way, by whole characters. */
+/** `stem` and `ending` as one name that the file system takes: the stem is shortened, by whole characters. */
 export function fitFileName(stem: string, ending = ''): string {
   let room = MAX_NAME_LENGTH - lengthOf(ending)
   let kept = ''

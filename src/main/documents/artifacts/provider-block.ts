@@ -27,8 +27,8 @@ export async function providerBlockOf(
     const text = (await officeTextOf(name, bytes)) ?? bytes.toString()
     return { type: 'document', source: textSource(text), title: `${name} extracted text` }
   }
-  const complaint = `The rendered preview for ${name} failed its integrity check.`
-  const pdf = await files.readBlobVerified(preview.sha256, complaint)
+  const errorMessage = `The rendered preview for ${name} failed its integrity check.`
+  const pdf = await files.readBlobVerified(preview.sha256, errorMessage)
   return { type: 'document', source: base64Source('application/pdf', pdf), title: `${name} rendered preview` }
 }
 

@@ -10,7 +10,7 @@ import { fitFileName, safeName, stemOf } from './file-names.ts'
 const REVEAL_DIR = /^[0-9a-f]{16}$/
 const revealFolderName = (sha256: string): string => sha256.slice(0, 16)
 
-/** Answers the path of a copy that holds exactly `bytes`. A copy that the person has edited is kept beside it. */
+/** Returns the path of a copy that holds exactly `bytes`. A copy that the person has edited is kept beside it. */
 export async function writeRevealCopy(root: string, ref: ArtifactRef, bytes: Buffer): Promise<string> {
   const folder = join(root, revealFolderName(ref.sha256))
   const name = safeName(ref.name)
@@ -24,7 +24,7 @@ export async function writeRevealCopy(root: string, ref: ArtifactRef, bytes: Buf
 }
 
 async function freeEditedPath(folder: string, name: string): Promise<string> {
-  // Swedish writes the local time as "2026-12-21 18:33:59"; Finder shows a colon as a slash.
+  // The Swedish locale writes the local time as "2026-12-21 18:33:59"; Finder shows a colon as a slash.
   const time = new Date().toLocaleString('sv').replaceAll(':', '.')
   for (let attempt = 1; ; attempt++) {
     const mark = ` (edited ${time}${attempt > 1 ? ` ${attempt}` : ''})`
@@ -33,7 +33,7 @@ async function freeEditedPath(folder: string, name: string): Promise<string> {
   }
 }
 
-/** Removes the copies of every content that is not among these hashes, and answers the number of folders. */
+/** Removes the copies of every content that is not among these hashes, and returns the number of folders. */
 export async function collectStaleReveals(root: string, hashes: Iterable<string>): Promise<number> {
   const kept = new Set(Array.from(hashes, revealFolderName))
   const stale = (await namesIn(root)).filter(name => REVEAL_DIR.test(name) && !kept.has(name))

@@ -32,7 +32,7 @@ export const writePendingRemoteDeletion = (root: string, pending: StoredDeletion
 
 type RemoteDeletionOutcome = 'nothing-pending' | 'still-pending' | 'abandoned' | 'completed'
 
-/** Tries once more. `deleteRemote` answers what remains after it. */
+/** Tries once more. `deleteRemote` returns what remains after it. */
 export async function completePendingRemoteDeletion(
   root: string,
   deleteRemote: (session: SealedEnvelope) => Promise<string[]>,

@@ -5,7 +5,7 @@ import type { PathResolver } from '../../paths/index.ts'
 import { fileIdentity } from '../file-access.ts'
 import { purgeClassPaths } from './purge-classes.ts'
 
-/** Past this many entries under one path, the size so far is answered: the person is waiting. */
+/** Past this many entries under one path, the size so far is returned: the person is waiting. */
 const MAX_WALK_ENTRIES = 200_000
 const STATS_AT_ONCE = 256
 

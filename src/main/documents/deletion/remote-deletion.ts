@@ -23,7 +23,7 @@ export class RemoteDeletion {
     this.#connectors = connectors
   }
 
-  /** Answers whether nothing is left. */
+  /** Returns whether nothing is left. */
   async request(): Promise<boolean> {
     const session = await this.#account.sealedSession()
     if (!session || !this.#account.configured) return true

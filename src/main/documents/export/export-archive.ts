@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { closeSync, fstatSync, openSync, read, readSync } from 'node:fs'
-import { setImmediate as nextRound } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { errMessage } from '../../../shared/err-message.ts'
 import { fileIdentity, READ_UNTRUSTED } from '../file-access.ts'
@@ -36,10 +36,10 @@ export class ExportArchive {
     return this.addText(path, jsonPieces(value))
   }
 
-  /** Answers whether the file went in. One that cannot be opened is skipped; a failure after that ends the export. */
+  /** Returns whether the file went in. One that cannot be opened is skipped; a failure after that ends the export. */
   async addFile(path: string, source: string, { compress = true } = {}): Promise<boolean> {
-    // A long run of empty or unreadable files would otherwise never give way.
-    await nextRound()
+    // A long run of empty or unreadable files would otherwise block the event loop.
+    await yieldToEventLoop()
     let file: number
     try {
       file = openSync(source, READ_UNTRUSTED)

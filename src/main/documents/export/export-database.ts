@@ -1,4 +1,4 @@
-import { setImmediate as nextRound } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
@@ -96,7 +96,7 @@ async function allMessages(db: DbHandle, conversationId: string): Promise<Messag
     })
     messages.push(...page)
     if (page.length < PAGE_ROWS) return messages
-    await nextRound()
+    await yieldToEventLoop()
   }
 }
 
@@ -113,7 +113,7 @@ async function readTable(db: DbHandle, table: string, order: string): Promise<Ro
   const fetch = `SELECT t.* FROM json_each(?) AS page CROSS JOIN ${table} AS t ON t.rowid = page.value ORDER BY page.key`
   const rows: Row[] = []
   for (let at = 0; at < ids.length; at += PAGE_ROWS) {
-    await nextRound()
+    await yieldToEventLoop()
     rows.push(...db.all(fetch, JSON.stringify(ids.slice(at, at + PAGE_ROWS))).map(jsonSafe))
   }
   return rows

@@ -17,7 +17,7 @@ interface CitedSources {
   sources: unknown[]
 }
 
-/** Copies what is on disk, also records that the store would not accept. Answers the web sources that they cite. */
+/** Copies what is on disk, also records that the store would not accept. Returns the web sources that they cite. */
 export async function exportArtifacts(archive: ExportArchive, root: string): Promise<CitedSources[]> {
   const { refs, blobs } = new ArtifactFiles(root)
   const hashes = new Set<string>()

@@ -10,7 +10,7 @@ export const conversationMarkdown = (
   items: readonly ThreadItem[],
 ): string => [...markdownPieces(title, createdAt, items)].join('')
 
-/** The same text piece by piece, for a caller that gives way to other work in between. */
+/** The same text piece by piece, for a caller that yields to the event loop in between. */
 export function* markdownPieces(
   title: string,
   createdAt: number,

@@ -15,14 +15,14 @@ const TEXT_PARTS = [
 export type OfficePackage = ReadonlyMap<string, string>
 
 export function readOfficePackage(bytes: Uint8Array): OfficePackage {
-  const entries = orOlderFile(() => readZip(bytes)).filter(({ name }) =>
+  const entries = refusingNonZip(() => readZip(bytes)).filter(({ name }) =>
     TEXT_PARTS.some(part => part.test(name)),
   )
   const total = entries.reduce((sum, { size }) => sum + size, 0)
   if (total > MAX_XML_TOTAL_BYTES || entries.some(({ size }) => size > MAX_XML_ENTRY_BYTES)) {
     throw new Error('That Office file contains too much document text to read safely.')
   }
-  return orOlderFile(() => new Map(entries.map(entry => [entry.name, entry.read().toString()])))
+  return refusingNonZip(() => new Map(entries.map(entry => [entry.name, entry.read().toString()])))
 }
 
 /** The parts whose names are `prefix`, a number and ".xml", by that number: the tenth follows the ninth. */
@@ -33,7 +33,8 @@ export function numberedParts(parts: OfficePackage, prefix: string): { name: str
     .sort((a, b) => a.number - b.number || (a.name < b.name ? -1 : 1))
 }
 
-function orOlderFile<T>(read: () => T): T {
+/** A file that is no readable ZIP archive is most often in one of the old binary formats. */
+function refusingNonZip<T>(read: () => T): T {
   try {
     return read()
   } catch (cause) {

@@ -40,16 +40,16 @@ const MAX_TIMER_MS = 2 ** 31 - 1
 /** Runs `step` with one signal for both limits. The signal's reason is the error to fail with. */
 export async function withinLimits<T>(
   { signal, timeoutMs }: Limits,
-  step: (over: AbortSignal) => Promise<T>,
+  step: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
   if (signal?.aborted) throw cancelled()
   if (!(Number.isFinite(timeoutMs) && timeoutMs > 0)) throw timedOut()
-  const over = new AbortController()
-  const cancel = () => over.abort(cancelled())
-  const timer = setTimeout(() => over.abort(timedOut()), Math.min(timeoutMs, MAX_TIMER_MS)).unref()
+  const controller = new AbortController()
+  const cancel = () => controller.abort(cancelled())
+  const timer = setTimeout(() => controller.abort(timedOut()), Math.min(timeoutMs, MAX_TIMER_MS)).unref()
   signal?.addEventListener('abort', cancel)
   try {
-    return await step(over.signal)
+    return await step(controller.signal)
   } catch (error) {
     // A cancellation counts for more than a time-out that came before it.
     throw signal?.aborted ? cancelled() : error

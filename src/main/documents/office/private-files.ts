@@ -3,7 +3,7 @@
 import { chmod, mkdir, mkdtemp, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** A new folder with a name that nobody could foresee. Answers its canonical path. */
+/** A new folder with a name that nobody could foresee. Returns its canonical path. */
 export async function createPrivateRoot(parent: string, prefix: string): Promise<string> {
   await mkdir(parent, { recursive: true })
   const root = await mkdtemp(join(parent, prefix))
@@ -32,5 +32,5 @@ export async function movePrivately(from: string, to: string): Promise<void> {
 export const removeFolder = (folder: string): Promise<void> =>
   rm(folder, { recursive: true, force: true, maxRetries: 3 })
 
-/** For when there is something else to report. What stays behind goes at the next launch. */
+/** Never fails, for callers with a result or an error of their own. The retention sweep takes what stays behind. */
 export const discardFolder = (folder: string): Promise<void> => removeFolder(folder).catch(() => {})

@@ -10,7 +10,7 @@ export const CANNOT_REPLACE_PROGRAMS = [
   '/usr/local/bin/soffice',
 ].some(existsSync)
 
-/** For one test, these shell scripts are the only programs on the PATH. Answers their folder. */
+/** For one test, these shell scripts are the only programs on the PATH. Returns their folder. */
 export function onlyPrograms(scripts: { soffice?: string; pdftoppm?: string }): string {
   const { root, write } = scratchFolder()
   for (const [name, script] of Object.entries(scripts)) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { runInWorker } from './run-in-worker.ts'
 
-test('a stop ends a job that never gives way', async () => {
+test('a stop ends a job that never yields', async () => {
   const counter = new Int32Array(new SharedArrayBuffer(4))
   const stop = new AbortController()
   const script =

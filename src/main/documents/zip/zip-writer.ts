@@ -1,5 +1,5 @@
 import type { FileHandle } from 'node:fs/promises'
-import { setImmediate as nextRound } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib'
 import { METHOD } from './zip-format.ts'
@@ -19,7 +19,7 @@ export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>
 
 /**
  * Writes an archive of any size into an empty file, one entry after the other. It holds one piece at a time, hands it
- * to zlib whole (a stream for each entry takes several times as long), and then gives way to other work.
+ * to zlib whole (a stream for each entry takes several times as long), and then yields to the event loop.
  */
 export class ZipWriter {
   readonly #file: FileHandle
@@ -53,7 +53,7 @@ export class ZipWriter {
       entry.crc = crc32(piece, entry.crc)
       entry.size += piece.length
       for (const packed of compress ? await deflate(piece) : [piece]) await this.#append(packed)
-      await nextRound()
+      await yieldToEventLoop()
     }
     if (compress) await this.#append(FINAL_BLOCK)
     entry.packedSize = this.#length - start
@@ -64,7 +64,7 @@ export class ZipWriter {
   async finish(): Promise<void> {
     const start = this.#length
     for (const [index, entry] of this.#entries.entries()) {
-      if (index % HEADERS_AT_ONCE === 0) await nextRound()
+      if (index % HEADERS_AT_ONCE === 0) await yieldToEventLoop()
       await this.#append(centralHeader(entry))
     }
     await this.#append(endRecords(this.#entries.length, start, this.#length))

@@ -23,7 +23,7 @@ export function createCollaboratorsStub(): Collaborators {
   }
 }
 
-/** Settings that last until the application ends. */
+/** Settings that are kept in memory only. */
 function createSettingsStoreStub(): SettingsAdapter {
   let current = DEFAULT_SETTINGS
   const listeners = new Set<(settings: IpcSettings) => void>()

@@ -151,7 +151,7 @@ export function createServicesStub(): Services {
   }
 }
 
-/** An appearance that lasts until the application ends. */
+/** An appearance that is kept in memory only. */
 function createAppearanceStub(): AppearanceService {
   let current = DEFAULT_APPEARANCE
   const listeners = new Set<(appearance: Appearance) => void>()

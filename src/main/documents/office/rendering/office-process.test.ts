@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { scratchFolder } from '../../scratch-folder.fixture.ts'
 import { runOfficeProcess } from './office-process.ts'
 
-/** Runs a script, and cancels it once it has written the file "ready". Answers its folder and the failure. */
+/** Runs a script, and cancels it once it has written the file "ready". Returns its folder and the failure. */
 async function cancelled(script: string) {
   const cwd = scratchFolder().root
   const stop = new AbortController()

@@ -19,24 +19,24 @@ export interface OfficeProcessOptions extends Limits {
   failureCode?: OfficeErrorCode
 }
 
-/** Runs a program to its end, without a shell. Answers the beginning of what it printed. */
+/** Runs a program to its end, without a shell. Returns the beginning of what it printed. */
 export function runOfficeProcess(
   program: string,
   args: readonly string[],
   { cwd, env = childEnvironment(), failureCode = 'generation_failed', ...limits }: OfficeProcessOptions,
 ): Promise<{ stdout: string; stderr: string }> {
-  return withinLimits(limits, async over => {
+  return withinLimits(limits, async signal => {
     // Detached, it leads a process group that holds whatever it starts.
     const child = spawn(program, args, { cwd, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] })
     // A quit does not wait for the grace that `terminate` gives, and a crash signals nothing at all.
     if (child.pid) child.once('close', guardAgainstOrphans(child.pid))
-    const kept = { stdout: keepBeginning(child.stdout), stderr: keepBeginning(child.stderr) }
-    over.addEventListener('abort', () => terminate(child))
+    const kept = { stdout: captureHead(child.stdout), stderr: captureHead(child.stderr) }
+    signal.addEventListener('abort', () => terminate(child))
     const [status] = await once(child, 'close').catch(cause => {
       const message = `Could not start the Office renderer: ${errMessage(cause)}`
       throw new OfficeGenerationError(failureCode, message, { cause })
     })
-    over.throwIfAborted()
+    signal.throwIfAborted()
     const output = { stdout: kept.stdout(), stderr: kept.stderr() }
     if (status === 0) return output
     const detail = cleanProcessDetail(output.stderr || output.stdout)
@@ -55,8 +55,8 @@ export const cleanProcessDetail = (output: string): string =>
     .trim()
     .slice(0, MAX_DETAIL_LENGTH)
 
-/** The rest is still read, or the program would wait for ever to print it. */
-function keepBeginning(stream: Readable): () => string {
+/** Keeps the start of a stream. The rest is read and dropped, or the program would block on a full pipe. */
+function captureHead(stream: Readable): () => string {
   let text = ''
   stream.on('data', (chunk: Buffer) => {
     text += chunk.toString('utf8', 0, Math.max(0, OUTPUT_LIMIT - text.length))

@@ -10,13 +10,13 @@ const PROBE_TIMEOUT_MS = 15_000
 interface Program {
   name: string
   /** Tried before the PATH, which holds none of them in an application that was opened from the Finder. */
-  places: string[]
+  knownPaths: string[]
   versionFlag: string
 }
 
 const SOFFICE: Program = {
   name: 'soffice',
-  places: [
+  knownPaths: [
     '/Applications/LibreOffice.app/Contents/MacOS/soffice',
     '/opt/homebrew/bin/soffice',
     '/usr/local/bin/soffice',
@@ -26,7 +26,7 @@ const SOFFICE: Program = {
 
 const PDFTOPPM: Program = {
   name: 'pdftoppm',
-  places: ['/opt/homebrew/bin/pdftoppm', '/usr/local/bin/pdftoppm'],
+  knownPaths: ['/opt/homebrew/bin/pdftoppm', '/usr/local/bin/pdftoppm'],
   versionFlag: '-v',
 }
 
@@ -66,9 +66,9 @@ async function probeExecutable(
   }
 }
 
-async function findExecutable({ name, places }: Program): Promise<string | null> {
+async function findExecutable({ name, knownPaths }: Program): Promise<string | null> {
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
-  for (const candidate of [...places, ...folders.map(folder => join(folder, name))]) {
+  for (const candidate of [...knownPaths, ...folders.map(folder => join(folder, name))]) {
     try {
       const path = await realpath(candidate)
       await access(path, constants.X_OK)

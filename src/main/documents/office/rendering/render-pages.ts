@@ -32,7 +32,7 @@ const PDF_FILTERS = {
 }
 const DOTS_PER_INCH = '144'
 
-interface RenderOrder {
+interface RenderJob {
   programs: RenderPrograms
   /** The folder in which all is written, the programs' own temporary files too. */
   work: string
@@ -50,8 +50,8 @@ export interface Render {
 }
 
 /** Has LibreOffice print the file to a PDF, and Poppler draw its pages. Null when it has too many. */
-export async function renderPages(order: RenderOrder): Promise<Render | null> {
-  const { programs, work, source, format, deadline, maxBytes, maxPages } = order
+export async function renderPages(job: RenderJob): Promise<Render | null> {
+  const { programs, work, source, format, deadline, maxBytes, maxPages } = job
   const profile = await createProfile(work)
   const converted = await createPrivateFolder(work, 'converted')
   const raster = await createPrivateFolder(work, 'raster')

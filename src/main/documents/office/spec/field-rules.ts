@@ -1,4 +1,4 @@
-/** The rules for single fields. Each answers the value with the type that it has just been shown to have. */
+/** The rules for single fields. Each returns the value with the type that it has just been shown to have. */
 
 import { isRecord } from '../../../../shared/is-record.ts'
 import { invalid } from '../office-error.ts'
@@ -13,7 +13,7 @@ export function requiredText(value: unknown, label: string, limit: number): stri
   return invalid(`${label} must contain between 1 and ${limit} safe characters.`)
 }
 
-/** An absent text is answered as an empty one. */
+/** An absent text is returned as an empty one. */
 export function optionalText(value: unknown, label: string, limit: number): string {
   if (value === undefined) return ''
   return isSafeText(value, limit) ? value : invalid(`${label} must contain at most ${limit} safe characters.`)

@@ -8,13 +8,13 @@ import {
   requiredText,
   sumOf,
 } from './field-rules.ts'
-import { wrappedLines } from './line-estimate.ts'
+import { estimateLines } from './line-estimate.ts'
 import { SLIDE_LAYOUTS } from './office-spec.ts'
 
 /** The writer stacks a slide's boxes without looking for its lower edge: only this limit keeps them on it. */
 const MAX_CONTENT_LINES = 16
 
-/** Answers the number of characters on the slides and in the title. */
+/** Returns the number of characters on the slides and in the title. */
 export function checkPresentation(spec: Fields): number {
   const title = optionalText(spec.title, 'PowerPoint title', 500)
   optionalText(spec.author, 'PowerPoint author', 200)
@@ -57,5 +57,5 @@ function checkBullets(value: unknown): string[] {
 
 /** A bullet counts one line more, for the gap after it. */
 function estimatedContentLines(body: string, bullets: readonly string[]): number {
-  return (body ? wrappedLines(body, 90) : 0) + sumOf(bullets, bullet => Math.ceil(bullet.length / 72) + 1)
+  return (body ? estimateLines(body, 90) : 0) + sumOf(bullets, bullet => Math.ceil(bullet.length / 72) + 1)
 }

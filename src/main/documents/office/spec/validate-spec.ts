@@ -7,7 +7,7 @@ import { checkWordDocument } from './validate-word.ts'
 
 const MAX_TOTAL_CHARACTERS = 500_000
 
-/** Each check answers the number of characters that the file would hold. */
+/** Each check returns the number of characters that the file would hold. */
 const FORMATS = [
   { format: 'docx', label: 'Word document', check: checkWordDocument },
   { format: 'pptx', label: 'PowerPoint', check: checkPresentation },

@@ -25,7 +25,7 @@ const SPREADSHEET_LIMITS = {
 const { maxSheets, maxColumns, maxRows, maxSheetNameLength, maxHeaderLength, maxCellLength } =
   SPREADSHEET_LIMITS
 
-/** Answers the number of characters in the workbook, as the checks of its sheets and cells do for theirs. */
+/** Returns the number of characters in the workbook, as the checks of its sheets and cells do for theirs. */
 export function checkSpreadsheet(spec: Fields): number {
   const title = optionalText(spec.title, 'Spreadsheet title', 500)
   optionalText(spec.author, 'Spreadsheet author', 200)

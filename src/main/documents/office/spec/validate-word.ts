@@ -9,7 +9,7 @@ import {
   sumOf,
 } from './field-rules.ts'
 
-/** Answers the number of characters in the document, as the checks of its blocks do for theirs. */
+/** Returns the number of characters in the document, as the checks of its blocks do for theirs. */
 export function checkWordDocument(spec: Fields): number {
   const title = requiredText(spec.title, 'Word title', 500)
   const subtitle = optionalText(spec.subtitle, 'Word subtitle', 1000)

@@ -6,7 +6,7 @@ import { generateDocx } from './word/generate-docx.ts'
 import { generateXlsx } from './workbook/generate-xlsx.ts'
 import { withoutForbiddenCharacters } from './xml-text.ts'
 
-export interface PackageOrder {
+export interface PackageJob {
   spec: OfficeSpec
   maxBytes: number
 }
@@ -17,7 +17,7 @@ export interface CheckedPackage {
 }
 
 /** Writes the file of a valid spec and checks it. A large one takes seconds: see `writeInWorker`. */
-export async function writePackage({ spec, maxBytes }: PackageOrder): Promise<CheckedPackage> {
+export async function writePackage({ spec, maxBytes }: PackageJob): Promise<CheckedPackage> {
   const checked = (bytes: Uint8Array, partCount?: number) => ({
     bytes,
     ooxml: validateOoxml(bytes, spec.format, maxBytes, partCount),

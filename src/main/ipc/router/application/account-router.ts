@@ -2,17 +2,17 @@ import * as z from 'zod'
 import { localProcedure, publicProcedure, router } from '../../procedures.ts'
 import { withReason } from '../../with-reason.ts'
 
-const reachable = <T>(work: () => Promise<T>) =>
+const explained = <T>(work: () => Promise<T>) =>
   withReason('BAD_GATEWAY', work, 'The account service could not be reached.')
 
 export const accountRouter = router({
   status: publicProcedure.query(({ ctx }) => ctx.services.account.status()),
   refresh: publicProcedure.mutation(({ ctx }) => ctx.services.account.refresh()),
 
-  // The service sends only so many e-mails.
+  // Not public: each call uses up one of the few e-mails that the service will send.
   requestSignIn: localProcedure
     .input(z.object({ email: z.string().trim().max(254).pipe(z.email()) }))
-    .mutation(({ ctx, input }) => reachable(() => ctx.services.account.requestSignIn(input.email))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.account.requestSignIn(input.email))),
   pollSignIn: localProcedure
     .input(
       z.object({
@@ -21,6 +21,6 @@ export const accountRouter = router({
         expiresInSeconds: z.int().min(0).max(86_400),
       }),
     )
-    .mutation(({ ctx, input }) => reachable(() => ctx.services.account.pollSignIn(input))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.account.pollSignIn(input))),
   signOut: localProcedure.mutation(({ ctx }) => ctx.services.account.signOut()),
 })

@@ -39,8 +39,8 @@ const action = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('tabClose'), tabId: tabId.optional() }),
 ]) satisfies z.ZodType<PersonBrowserAction>
 
-/** What the browser refuses is about a page the person sees, and it says why in words for them. */
-const telling = <T>(work: () => Promise<T>) => withReason('BAD_REQUEST', work)
+/** The browser's errors are sentences about the page that the person sees, so they are passed on to the interface. */
+const explained = <T>(work: () => Promise<T>) => withReason('BAD_REQUEST', work)
 
 export const browserRouter = router({
   state: localProcedure.input(ofThread).query(({ ctx, input }) => ctx.services.browser.state(input)),
@@ -52,17 +52,17 @@ export const browserRouter = router({
 
   grant: localProcedure
     .input(ofThread)
-    .mutation(({ ctx, input }) => telling(() => ctx.services.browser.grant(input))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.browser.grant(input))),
   release: localProcedure
     .input(ofThread)
-    .mutation(({ ctx, input }) => telling(() => ctx.services.browser.release(input))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.browser.release(input))),
   act: localProcedure
     .input(ofThread.extend({ action }))
-    .mutation(({ ctx, input }) => telling(() => ctx.services.browser.act(input))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.browser.act(input))),
   // These bypass the queue of actions, so that they work while a page hangs.
   stop: localProcedure
     .input(ofThread)
-    .mutation(({ ctx, input }) => telling(() => ctx.services.browser.stop(input))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.browser.stop(input))),
   find: localProcedure
     .input(
       ofThread.extend({
@@ -76,7 +76,7 @@ export const browserRouter = router({
   // Takes no address, so that only what the task's browser shows can be opened.
   openExternal: localProcedure
     .input(ofThread)
-    .mutation(({ ctx, input }) => telling(() => ctx.services.browser.openExternal(input))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.browser.openExternal(input))),
 
   setBounds: localProcedure
     .input(ofThread.extend({ x: z.int(), y: z.int(), width: z.int().min(1), height: z.int().min(1) }))

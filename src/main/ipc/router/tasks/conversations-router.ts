@@ -39,7 +39,7 @@ export const conversationsRouter = router({
   create: localProcedure
     .input(
       z.object({
-        // The interface opens a new task before we have answered.
+        // Chosen by the interface, which opens the new task without waiting for the reply.
         id: Id,
         projectId: Id.nullable().default(null),
         title: z.string().max(200).default(''),

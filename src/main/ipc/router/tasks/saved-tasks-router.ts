@@ -14,7 +14,7 @@ const content = {
   scheduleWeekday: z.int().min(0).max(6).nullable().optional(),
 }
 
-const telling = <T>(work: () => Promise<T>) =>
+const explained = <T>(work: () => Promise<T>) =>
   withReason('BAD_REQUEST', work, 'That saved task could not be updated.')
 
 export const savedTasksRouter = router({
@@ -24,14 +24,14 @@ export const savedTasksRouter = router({
     .query(({ ctx, input }) => ctx.services.savedTasks.runs(input.savedTaskId)),
   save: localProcedure
     .input(z.object({ conversationId: z.string().min(1).max(100), ...content }))
-    .mutation(({ ctx, input }) => telling(() => ctx.services.savedTasks.save(input))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.savedTasks.save(input))),
   update: localProcedure
     .input(ofSavedTask.extend({ ...content, state: z.enum(['enabled', 'paused']).optional() }))
-    .mutation(({ ctx, input }) => telling(() => ctx.services.savedTasks.update(input))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.savedTasks.update(input))),
   remove: localProcedure
     .input(ofSavedTask)
     .mutation(({ ctx, input }) => ctx.services.savedTasks.remove(input.savedTaskId)),
   runNow: localProcedure
     .input(ofSavedTask)
-    .mutation(({ ctx, input }) => telling(() => ctx.services.savedTasks.runNow(input.savedTaskId))),
+    .mutation(({ ctx, input }) => explained(() => ctx.services.savedTasks.runNow(input.savedTaskId))),
 })

@@ -10,7 +10,7 @@ const ofThread = z.object({ threadId: Id })
 
 const message = z.object({
   conversationId: Id,
-  // The interface puts the stored message in place of its provisional copy by this.
+  // By this id the interface replaces its optimistic copy with the stored message.
   clientMessageId: Id,
   parts: z.array(MessagePartSchema).min(1).max(20),
 })
@@ -88,7 +88,7 @@ function withTier<Input extends ModelChoice>({ modelAlias, ...rest }: Input) {
 /** The same first value as a task's messages have, for views of a thread without a task of its own. */
 async function snapshotOf(threads: ThreadsService, threadId: string): Promise<ConversationSnapshot> {
   const { conversationId, id, status, turns, usage } = await threads.get({ threadId })
-  // Last: the text that streams until this function returns has to be in them.
+  // Read last: deltas that arrive before this function returns are dropped, so the items must already hold them.
   const { items } = await threads.items({ threadId, cursor: null, limit: 200 })
   return { kind: 'snapshot', conversationId, threadId: id, status, items, turns, usage }
 }

@@ -1,7 +1,7 @@
 /** Positions are in inches from the top left corner of a slide of 13.333 by 7.5, font sizes in points. */
 
 import type PptxGenJS from 'pptxgenjs'
-import { wrappedLines } from '../../spec/line-estimate.ts'
+import { estimateLines } from '../../spec/line-estimate.ts'
 import type { SlideSpec } from '../../spec/office-spec.ts'
 
 type Slide = PptxGenJS.Slide
@@ -60,7 +60,7 @@ function addContentSlide(
   })
 }
 
-/** Answers the height that it took. */
+/** Returns the height that it took. */
 function addBody(slide: Slide, body: string, top: number): number {
   const fontSize = body.length > 900 ? 16 : body.length > 500 ? 18 : 20
   const height = Math.min(2.6, Math.max(0.55, textHeight(body, fontSize, 1.28) + 0.14))
@@ -90,7 +90,7 @@ function addBullets(slide: Slide, bullets: readonly string[], top: number): void
 }
 
 function textHeight(text: string, fontSize: number, lineHeight: number): number {
-  const lines = wrappedLines(text, Math.max(55, Math.floor(1820 / fontSize)))
+  const lines = estimateLines(text, Math.max(55, Math.floor(1820 / fontSize)))
   return (lines * fontSize * lineHeight) / POINTS_PER_INCH
 }
 

@@ -21,21 +21,21 @@ export function layOutColumns({ columns, rows, totals }: SheetSpec): Column[] {
     const lengths = [...body, totals?.[index] ?? null].map(cell => displayLength(cell, type))
     const wanted = Math.max(header.length, ...lengths) + COLUMN_PADDING
     return {
-      letters: columnLetters(index),
+      letters: columnLetter(index),
       type,
       width: Math.min(MAX_COLUMN_WIDTH, Math.max(MIN_COLUMN_WIDTH, wanted)),
-      styles: stylesOfFormat(numberFormat(type, body)),
+      styles: stylesOfFormat(columnNumFmt(type, body)),
     }
   })
 }
 
 /** 0 is A, 25 is Z, 26 is AA. */
-export function columnLetters(index: number): string {
+export function columnLetter(index: number): string {
   const last = String.fromCharCode(65 + (index % 26))
-  return index < 26 ? last : columnLetters(Math.floor(index / 26) - 1) + last
+  return index < 26 ? last : columnLetter(Math.floor(index / 26) - 1) + last
 }
 
-function numberFormat(type: ColumnType, body: SpreadsheetCell[]): NumberFormat {
+function columnNumFmt(type: ColumnType, body: SpreadsheetCell[]): NumberFormat {
   if (type === 'text' || type === 'boolean') return 'general'
   if (type !== 'number') return type
   return body.some(cell => typeof cell === 'number' && !Number.isInteger(cell)) ? 'decimal' : 'integer'

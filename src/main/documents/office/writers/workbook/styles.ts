@@ -2,7 +2,7 @@ import { ACCENT_COLOR, BODY_COLOR, BORDER_COLOR, LIGHT_ACCENT } from '../house-s
 import { element, SPREADSHEET_NAMESPACE, xmlPart } from './xml-part.ts'
 
 /** "general" is built in. Ids from 164 on are the workbook's own to define. */
-const NUMBER_FORMATS = [
+const NUM_FMTS = [
   { name: 'general', id: 0 },
   { name: 'integer', id: 164, code: '#,##0' },
   { name: 'decimal', id: 165, code: '#,##0.00' },
@@ -11,20 +11,20 @@ const NUMBER_FORMATS = [
   { name: 'date', id: 168, code: 'yyyy-mm-dd' },
 ] as const
 
-export type NumberFormat = (typeof NUMBER_FORMATS)[number]['name']
+export type NumberFormat = (typeof NUM_FMTS)[number]['name']
 
 /** A cell names its style by an index: the default, the header, then each number format for body and for totals. */
 export const HEADER_XF = 1
 const BODY_XF_BASE = 2
-const TOTAL_XF_BASE = BODY_XF_BASE + NUMBER_FORMATS.length
+const TOTAL_XF_BASE = BODY_XF_BASE + NUM_FMTS.length
 
 export function stylesOfFormat(format: NumberFormat): { body: number; totals: number } {
-  const position = NUMBER_FORMATS.findIndex(({ name }) => name === format)
+  const position = NUM_FMTS.findIndex(({ name }) => name === format)
   return { body: BODY_XF_BASE + position, totals: TOTAL_XF_BASE + position }
 }
 
 export function stylesXml(): string {
-  const ownFormats = NUMBER_FORMATS.filter(format => 'code' in format)
+  const ownFormats = NUM_FMTS.filter(format => 'code' in format)
   return xmlPart('styleSheet', { xmlns: SPREADSHEET_NAMESPACE }, [
     counted(
       'numFmts',
@@ -47,8 +47,8 @@ export function stylesXml(): string {
     counted('cellXfs', [
       cellStyle({}),
       cellStyle({ fontId: 1, fillId: 2, borderId: 1 }),
-      ...NUMBER_FORMATS.map(({ id }) => cellStyle({ numFmtId: id, borderId: 1 })),
-      ...NUMBER_FORMATS.map(({ id }) => cellStyle({ numFmtId: id, fontId: 2, fillId: 3, borderId: 2 })),
+      ...NUM_FMTS.map(({ id }) => cellStyle({ numFmtId: id, borderId: 1 })),
+      ...NUM_FMTS.map(({ id }) => cellStyle({ numFmtId: id, fontId: 2, fillId: 3, borderId: 2 })),
     ]),
     counted('cellStyles', ['<cellStyle name="Normal" xfId="0" builtinId="0"/>']),
   ])

@@ -1,7 +1,7 @@
 import { normalizeFormula, QUOTED } from '../../spec/formulas.ts'
 import type { SheetSpec, SpreadsheetCell } from '../../spec/office-spec.ts'
 import { escapeXml } from '../xml-text.ts'
-import { type Column, columnLetters, layOutColumns } from './columns.ts'
+import { type Column, columnLetter, layOutColumns } from './columns.ts'
 import { dateSerial } from './date-serial.ts'
 import type { SharedStrings } from './shared-strings.ts'
 import { HEADER_XF } from './styles.ts'
@@ -30,7 +30,7 @@ export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: Shared
     FROZEN_HEADER,
   )
   return xmlPart('worksheet', { xmlns: SPREADSHEET_NAMESPACE }, [
-    element('dimension', { ref: `A1:${columnLetters(columns.length - 1)}${rows.length}` }),
+    element('dimension', { ref: `A1:${columnLetter(columns.length - 1)}${rows.length}` }),
     element('sheetViews', {}, view),
     element('sheetFormatPr', { defaultRowHeight: 15.5 }),
     element(

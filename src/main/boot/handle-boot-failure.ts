@@ -4,7 +4,7 @@ import { applyRecoveryChoice, type BootLedger, remedyFor, showRecoveryDialog } f
 import { BootFailure } from './phase-runner.ts'
 
 /** Asks the person what to do about a start that failed. Settles only when it is to go on with read-only databases. */
-export async function recoverStart(
+export async function handleBootFailure(
   platform: Platform,
   paths: PathResolver,
   ledger: BootLedger | undefined,
@@ -16,7 +16,7 @@ export async function recoverStart(
   // A cause that the person can mend (no engine, a full disk) does not count towards a boot loop.
   if (remedyFor(error.cause)) ledger?.withdrawAttempt()
   else ledger?.confirmFailure()
-  // An empty window would stand behind the question.
+  // Closes the main window, which would otherwise stand empty behind the dialog.
   await app.endEngines()
   // Setting the folder aside renames it. That is not offered for a refused folder, which may hold far more than
   // our data, nor for one that a running Orvo uses.

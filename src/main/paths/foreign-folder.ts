@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { PathResolver } from './path-resolver.ts'
+import { type PathResolver, PENDING_REMOTE_DELETION_FILE } from './path-resolver.ts'
 
 /**
  * Whether the data folder is somebody's own, named by mistake in ORVO_USER_DATA. A start empties part of the data
@@ -13,7 +13,7 @@ export function isForeignFolder(paths: PathResolver): boolean {
     paths.appDb,
     paths.entitiesDb,
     paths.mainLog,
-    join(paths.root, 'pending-remote-deletion.json'),
+    join(paths.root, PENDING_REMOTE_DELETION_FILE),
     join(paths.root, 'Partitions'),
   ]
   if (signsOfUse.some(path => existsSync(path))) return false

@@ -1,5 +1,5 @@
 export { isForeignFolder } from './foreign-folder.ts'
-export { PathResolver } from './path-resolver.ts'
+export { PathResolver, PENDING_REMOTE_DELETION_FILE } from './path-resolver.ts'
 export { prepareUserData } from './prepare-user-data.ts'
 export { feedChannel, RELEASE_CHANNELS, resolveChannel } from './release-channel.ts'
 export { classifyUserDataLocation, resolveUserData } from './user-data-location.ts'

@@ -2,6 +2,9 @@ import { dirname, join, resolve } from 'node:path'
 import { BRAND } from '../../shared/brand.ts'
 import type { ReleaseChannel } from '../../shared/settings/settings.ts'
 
+/** Outlives a purge: it remembers what still has to be deleted elsewhere. */
+export const PENDING_REMOTE_DELETION_FILE = 'pending-remote-deletion.json'
+
 /** Names every file and folder of the data folder. It reads and writes nothing. */
 export class PathResolver {
   readonly root: string

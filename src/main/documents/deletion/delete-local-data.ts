@@ -1,13 +1,13 @@
 import { rm, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { PathResolver } from '../../paths/index.ts'
+import { type PathResolver, PENDING_REMOTE_DELETION_FILE } from '../../paths/index.ts'
 import { errorCode, namesIn } from '../file-access.ts'
-import { PENDING_REMOTE_DELETION_FILE } from './pending-remote-deletion.ts'
+import { OFFICE_TEMP_PREFIX } from '../office/temp-prefix.ts'
 import { purgeClassPaths } from './purge-classes.ts'
 
 /** What documents and confined commands leave in the system's temporary folder. */
-const TEMP_SCRATCH_PREFIXES = ['orvo-office-', 'orvo-sbx-']
+const TEMP_SCRATCH_PREFIXES = [OFFICE_TEMP_PREFIX, 'orvo-sbx-']
 
 interface LocalDeletionOutcome {
   removed: number

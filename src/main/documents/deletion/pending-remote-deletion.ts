@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import * as z from 'zod'
 import { replaceFile } from '../../../node/replace-file.ts'
 import { type SealedEnvelope, sealedEnvelope } from '../../agent/secrets/sealed-envelope.ts'
+import { PENDING_REMOTE_DELETION_FILE } from '../../paths/index.ts'
 
-/** Outlives a purge: it remembers what still has to be deleted elsewhere. */
-export const PENDING_REMOTE_DELETION_FILE = 'pending-remote-deletion.json'
 const PENDING_REMOTE_DELETION_MAX_AGE_MS = 30 * 24 * 60 * 60_000
 
 const storedDeletion = z.object({

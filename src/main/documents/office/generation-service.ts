@@ -19,6 +19,7 @@ import type { PageReport, PdfReport } from './rendering/validate-render.ts'
 import { safeFileName } from './safe-file-name.ts'
 import type { OfficeSpec } from './spec/office-spec.ts'
 import { assertValidOfficeSpec } from './spec/validate-spec.ts'
+import { OFFICE_TEMP_PREFIX } from './temp-prefix.ts'
 import type { OoxmlReport } from './writers/validate-ooxml.ts'
 import { writeInWorker } from './writers/write-in-worker.ts'
 
@@ -81,7 +82,7 @@ export class OfficeGenerationService {
   /** A program that is missing or broken is an answer, not a failure. */
   async probeCapabilities(options: OfficeOperationOptions = {}): Promise<OfficeCapabilities> {
     const deadline = new OperationDeadline(options, this.#defaultTimeoutMs)
-    const scratch = await createPrivateRoot(this.#tempRoot, 'orvo-office-probe-')
+    const scratch = await createPrivateRoot(this.#tempRoot, `${OFFICE_TEMP_PREFIX}probe-`)
     return probePrograms(scratch, deadline).finally(() => discardFolder(scratch))
   }
 
@@ -89,7 +90,7 @@ export class OfficeGenerationService {
   async generate(spec: unknown, options: OfficeOperationOptions = {}): Promise<OfficeGenerationResult> {
     assertValidOfficeSpec(spec)
     const deadline = new OperationDeadline(options, this.#defaultTimeoutMs)
-    const root = await createPrivateRoot(this.#tempRoot, 'orvo-office-')
+    const root = await createPrivateRoot(this.#tempRoot, OFFICE_TEMP_PREFIX)
     try {
       const result = await this.#generateIn(root, spec, deadline)
       this.#ownedRoots.add(root)

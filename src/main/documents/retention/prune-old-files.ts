@@ -2,11 +2,12 @@ import type { Stats } from 'node:fs'
 import { lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { namesIn } from '../file-access.ts'
+import { OFFICE_TEMP_PREFIX } from '../office/temp-prefix.ts'
 import { DAY_MS, LOG_RETENTION_DAYS, OFFICE_TEMP_RETENTION_MS } from './retention-policy.ts'
 
 /** Such as "main.log.3". The log that is being written has no number. */
 const ROTATED_LOG = /^[a-z0-9-]+\.log\.\d+$/
-const OFFICE_TEMP = /^orvo-office-/
+const OFFICE_TEMP = new RegExp(`^${OFFICE_TEMP_PREFIX}`)
 
 export const pruneRotatedLogs = (folder: string, now: number): Promise<number> =>
   prune(folder, ROTATED_LOG, stats => stats.isFile() && stats.mtimeMs < now - LOG_RETENTION_DAYS * DAY_MS)

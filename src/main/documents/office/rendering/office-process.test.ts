@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { isRunning } from '../../../../node/process-groups.ts'
 import { scratchFolder } from '../../scratch-folder.fixture.ts'
 import { runOfficeProcess } from './office-process.ts'
 
@@ -15,10 +16,12 @@ async function cancelled(script: string) {
 }
 
 test('a program that ignores the request to end is killed, although its launcher has gone', async () => {
-  const { cwd, failure } = await cancelled(`(trap '' TERM; touch ready; sleep 2; touch survived) & wait`)
+  const { cwd, failure } = await cancelled(
+    `sh -c 'trap "" TERM; echo $$ > pid; touch ready; exec sleep 600' & wait`,
+  )
   expect(failure).toBe('aborted')
-  await runOfficeProcess('/bin/sleep', ['2.5'], { cwd, timeoutMs: 60_000 })
-  expect(existsSync(join(cwd, 'survived'))).toBe(false)
+  const pid = Number(readFileSync(join(cwd, 'pid'), 'utf8'))
+  await expect.poll(() => isRunning(pid)).toBe(false)
 })
 
 test('a program that ends well after the cancellation still counts as cancelled', async () => {

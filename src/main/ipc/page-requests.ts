@@ -19,7 +19,7 @@ const DroppedFiles = z.object({
 })
 const CopiedText = z.object({ text: z.string().max(MAX_COPIED_CHARS) })
 
-/** Handles the two requests that bypass the procedures, dropped files and copied text; returns the function that stops it. */
+/** Handles dropped files and copied text, which bypass the procedures; returns the function that stops it. */
 export function handlePageRequests(options: {
   handleInvoke: HandleInvoke
   importDroppedFiles: ArtifactsService['importDroppedFiles']

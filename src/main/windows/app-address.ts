@@ -1,7 +1,7 @@
 import { BRAND } from '../../shared/brand.ts'
 import { rendererOrigin } from '../scheme/index.ts'
 
-/** Makes the check of whether a URL is the interface's own. An unpackaged build may have a development server besides. */
+/** Makes the check for the interface's own URLs. An unpackaged build may have a development server besides. */
 export function createAppUrlCheck(
   isPackaged: boolean,
   env: NodeJS.ProcessEnv = process.env,

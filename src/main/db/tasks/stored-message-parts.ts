@@ -3,7 +3,7 @@ import { type MessagePart, TEXT_ORIGINS } from '../../../shared/tasks/message-pa
 
 const v = z.literal(1)
 
-/** A part as the databases keep it. Lengths were bounded when the person sent it; the runtime's own parts have no limit. */
+/** A part as the databases keep it. Lengths are not checked again: the procedures bound what the person sends. */
 const messagePartSchema: z.ZodType<MessagePart> = z.discriminatedUnion('type', [
   z.object({ v, type: z.literal('text'), text: z.string(), origin: z.enum(TEXT_ORIGINS).optional() }),
   z.object({

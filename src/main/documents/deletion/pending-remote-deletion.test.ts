@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { PENDING_REMOTE_DELETION_FILE } from '../../paths/index.ts'
 import {
   completePendingRemoteDeletion,
-  PENDING_REMOTE_DELETION_FILE,
   readPendingRemoteDeletion,
   writePendingRemoteDeletion,
 } from './pending-remote-deletion.ts'

@@ -1,7 +1,7 @@
 import type { ClientCapabilities, InitializeResult } from '../shared/daemon/methods.ts'
 import { PROTOCOL_VERSION } from '../shared/daemon/rpc.ts'
 import { TIER_COPY } from '../shared/model-routes.ts'
-import { record } from './params.ts'
+import { recordOf } from './lenient-json.ts'
 import type { RpcPeer } from './rpc-peer.ts'
 
 /**
@@ -15,7 +15,7 @@ export interface Client {
 export function serveHandshake(peer: RpcPeer): Client {
   let capabilities = readCapabilities(undefined)
   peer.onRequest('initialize', params => {
-    capabilities = readCapabilities(record(params).capabilities)
+    capabilities = readCapabilities(recordOf(params).capabilities)
     return WELCOME
   })
   peer.onRequest('initialized', () => null)
@@ -34,7 +34,7 @@ const WELCOME: InitializeResult = {
 
 /** Only exactly what was declared counts: a capability that is misspelt is one the client does not have. */
 function readCapabilities(declared: unknown): ClientCapabilities {
-  const said = record(declared)
+  const said = recordOf(declared)
   return {
     dynamicTools: said.dynamicTools === true,
     approvals: said.approvals === 'client' ? 'client' : 'none',

@@ -13,7 +13,7 @@ import {
   decode,
   isUnfinished,
   type MaterializedChange,
-  parseRecord,
+  parseChangeSet,
   type StoredChange,
   sha256,
   storeChange,
@@ -233,7 +233,7 @@ export class ChangeJournal {
   /** Whatever else lies in the folder is no record. */
   async #read(id: string): Promise<ChangeSetRecord | undefined> {
     if (!/^[0-9a-f-]{36}$/i.test(id)) return undefined
-    const record = parseRecord(await readFile(this.#file(id), 'utf8').catch(() => ''))
+    const record = parseChangeSet(await readFile(this.#file(id), 'utf8').catch(() => ''))
     return record?.id === id ? record : undefined
   }
 

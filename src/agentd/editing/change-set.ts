@@ -56,7 +56,7 @@ export const decode = (base64: string | null): Buffer | null =>
 export const sha256 = (bytes: Buffer | null): string | null => bytes && hash('sha256', bytes)
 
 /** The record in a file of the journal; undefined for anything else that lies there. */
-export function parseRecord(text: string): ChangeSetRecord | undefined {
+export function parseChangeSet(text: string): ChangeSetRecord | undefined {
   let value: Partial<ChangeSetRecord> | null
   try {
     value = JSON.parse(text)

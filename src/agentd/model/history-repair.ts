@@ -1,5 +1,5 @@
 import type { ProviderBlock, ProviderMessage } from '../contracts.ts'
-import { list, record, text } from '../params.ts'
+import { listOf, recordOf, stringOf } from '../lenient-json.ts'
 
 /** Answers a tool call that did not run to its end. */
 export function unfinishedToolResult(toolUseId: string): ProviderBlock {
@@ -26,7 +26,7 @@ export function reconcileProviderInput(
 }
 
 const callIds = (content: readonly ProviderBlock[]): string[] =>
-  content.filter(({ type, id }) => type === 'tool_use' && id).map(({ id }) => text(id))
+  content.filter(({ type, id }) => type === 'tool_use' && id).map(({ id }) => stringOf(id))
 
 /**
  * The history as the provider accepts it: one message that it refuses would fail every later turn of the thread.
@@ -65,12 +65,12 @@ export function repairHistory(history: readonly ProviderMessage[]): ProviderMess
 }
 
 function isSendable(block: ProviderBlock): boolean {
-  if (block.type === 'text') return /\S/.test(text(block.text))
-  if (block.type === 'thinking') return text(block.signature) !== ''
+  if (block.type === 'text') return /\S/.test(stringOf(block.text))
+  if (block.type === 'thinking') return stringOf(block.signature) !== ''
   return Boolean(block.type)
 }
 
 function textOnlyWhenFailed(block: ProviderBlock): ProviderBlock {
   if (block.type !== 'tool_result' || !block.is_error || !Array.isArray(block.content)) return block
-  return { ...block, content: list(block.content).filter(part => record(part).type === 'text') }
+  return { ...block, content: listOf(block.content).filter(part => recordOf(part).type === 'text') }
 }

@@ -1,4 +1,4 @@
-import { record, text } from '../params.ts'
+import { recordOf, stringOf } from '../lenient-json.ts'
 import type { RpcPeer } from '../rpc-peer.ts'
 
 const IDLE_TIMEOUT_MS = 180_000
@@ -130,13 +130,17 @@ export class ModelStreamBroker {
 export function serveModelStreams(peer: RpcPeer): ModelStreamBroker {
   const broker = new ModelStreamBroker()
   peer.onNotification('model/stream/event', params => {
-    const { streamId, event } = record(params)
-    broker.dispatchEvent(text(streamId), event)
+    const { streamId, event } = recordOf(params)
+    broker.dispatchEvent(stringOf(streamId), event)
   })
   peer.onNotification('model/stream/error', params => {
-    const { streamId, message, status } = record(params)
-    broker.dispatchError(text(streamId), text(message), typeof status === 'number' ? status : undefined)
+    const { streamId, message, status } = recordOf(params)
+    broker.dispatchError(
+      stringOf(streamId),
+      stringOf(message),
+      typeof status === 'number' ? status : undefined,
+    )
   })
-  peer.onNotification('model/stream/end', params => broker.dispatchEnd(text(record(params).streamId)))
+  peer.onNotification('model/stream/end', params => broker.dispatchEnd(stringOf(recordOf(params).streamId)))
   return broker
 }

@@ -2,7 +2,7 @@ import type { BetaRawContentBlockDelta, BetaRawMessageStreamEvent } from '@anthr
 import { isRecord } from '../../shared/is-record.ts'
 import { EMPTY_USAGE, type TokenUsage } from '../../shared/usage.ts'
 import type { ProviderBlock, ToolUse } from '../contracts.ts'
-import { type Members, record, text } from '../params.ts'
+import { type Members, recordOf, stringOf } from '../lenient-json.ts'
 
 export interface AssembledMessage {
   id: string
@@ -54,25 +54,25 @@ export class StreamConsumer {
   }
 
   accept(event: unknown): void {
-    const members = record(event)
+    const members = recordOf(event)
     const { index } = members
     switch (members.type as BetaRawMessageStreamEvent['type'] | 'error') {
       case 'message_start': {
-        const message = record(members.message)
-        this.#id = text(message.id)
-        this.#model = text(message.model)
-        this.#stopReason = text(message.stop_reason) || null
+        const message = recordOf(members.message)
+        this.#id = stringOf(message.id)
+        this.#model = stringOf(message.model)
+        this.#stopReason = stringOf(message.stop_reason) || null
         this.#countUsage(message.usage)
         break
       }
       case 'content_block_start':
         if (typeof index === 'number') {
-          const { raw } = this.#startBlock(index, record(members.content_block))
+          const { raw } = this.#startBlock(index, recordOf(members.content_block))
           this.#callbacks.onBlockStart?.(index, raw as ProviderBlock)
         }
         break
       case 'content_block_delta':
-        if (typeof index === 'number' && members.delta) this.#foldDelta(index, record(members.delta))
+        if (typeof index === 'number' && members.delta) this.#foldDelta(index, recordOf(members.delta))
         break
       case 'content_block_stop':
         if (typeof index === 'number') {
@@ -83,14 +83,14 @@ export class StreamConsumer {
         }
         break
       case 'message_delta':
-        this.#stopReason = text(record(members.delta).stop_reason) || this.#stopReason
+        this.#stopReason = stringOf(recordOf(members.delta).stop_reason) || this.#stopReason
         this.#countUsage(members.usage)
         break
       case 'error': {
-        const error = record(members.error)
+        const error = recordOf(members.error)
         this.#providerError = {
-          type: text(error.type) || 'api_error',
-          message: text(error.message) || 'the model stream reported an error',
+          type: stringOf(error.type) || 'api_error',
+          message: stringOf(error.message) || 'the model stream reported an error',
         }
       }
     }
@@ -116,7 +116,7 @@ export class StreamConsumer {
   }
 
   static visibleText({ content }: Pick<AssembledMessage, 'content'>): string {
-    return content.map(block => (block.type === 'text' ? text(block.text) : '')).join('')
+    return content.map(block => (block.type === 'text' ? stringOf(block.text) : '')).join('')
   }
 
   #startBlock(index: number, content: Members): OpenBlock {
@@ -129,7 +129,7 @@ export class StreamConsumer {
     const block = this.#blocks.get(index) ?? this.#startBlock(index, {})
     const { onTextDelta, onThinkingDelta, onToolInputDelta } = this.#callbacks
     const take = (pieces: string[], member: string, tell?: (piece: string, index: number) => void) => {
-      const piece = text(delta[member])
+      const piece = stringOf(delta[member])
       pieces.push(piece)
       if (piece) tell?.(piece, index)
     }
@@ -158,7 +158,7 @@ export class StreamConsumer {
 
   #countUsage(reported: unknown): void {
     if (!reported) return
-    this.#usage = mergeUsage(this.#usage, record(reported))
+    this.#usage = mergeUsage(this.#usage, recordOf(reported))
     this.#callbacks.onUsage?.(this.#usage)
   }
 }
@@ -192,8 +192,8 @@ function safeParseJson(json: string): Members {
 
 /** The provider reports running totals, so each counter replaces its earlier value. */
 function mergeUsage(before: TokenUsage, reported: Members): TokenUsage {
-  const written = record(reported.cache_creation)
-  const server = record(reported.server_tool_use)
+  const written = recordOf(reported.cache_creation)
+  const server = recordOf(reported.server_tool_use)
   const total = (value: unknown, earlier = 0) => (Number.isFinite(value) ? (value as number) : earlier)
   return {
     inputTokens: total(reported.input_tokens, before.inputTokens),

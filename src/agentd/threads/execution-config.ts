@@ -1,7 +1,7 @@
 import type { ExecutionConfig } from '../../shared/daemon/threads.ts'
 import type { EffortLevel, ModelTier } from '../../shared/model-routes.ts'
 import type { MissionLimits } from '../../shared/tasks/missions.ts'
-import { record, text, texts } from '../params.ts'
+import { recordOf, stringOf, stringsOf } from '../lenient-json.ts'
 
 const BASE_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'
 
@@ -43,7 +43,7 @@ export function fallbackExecutionConfig(cwd: string, journalDir: string): Execut
 }
 
 function readMission(value: unknown): MissionLimits | undefined {
-  const members = record(value)
+  const members = recordOf(value)
   const bound = (limit: unknown): number | null =>
     typeof limit === 'number' && Number.isFinite(limit) && limit > 0 ? Math.trunc(limit) : null
   const spendCapMicroUsd = bound(members.spendCapMicroUsd)
@@ -55,33 +55,33 @@ function readMission(value: unknown): MissionLimits | undefined {
 
 /** Reads the host's configuration member by member; a wrong one takes its careful default. */
 export function readExecutionConfig(value: unknown, cwd: string, journalDir: string): ExecutionConfig {
-  const members = record(value)
+  const members = recordOf(value)
   if (members.version !== 1) return fallbackExecutionConfig(cwd, journalDir)
-  const sandbox = record(members.sandbox)
+  const sandbox = recordOf(members.sandbox)
   const mission = readMission(members.mission)
   return {
     version: 1,
     modelTier: readTier(members.modelTier),
     effort: readEffort(members.effort),
-    workspaceRoot: text(members.workspaceRoot) || null,
-    baseInstructions: text(members.baseInstructions) || BASE_INSTRUCTIONS,
+    workspaceRoot: stringOf(members.workspaceRoot) || null,
+    baseInstructions: stringOf(members.baseInstructions) || BASE_INSTRUCTIONS,
     ...(typeof members.developerInstructions === 'string' && {
       developerInstructions: members.developerInstructions,
     }),
     sandbox: {
       enabled: sandbox.enabled === true,
-      readableRoots: texts(sandbox.readableRoots),
-      writableRoots: texts(sandbox.writableRoots),
-      readDenylist: texts(sandbox.readDenylist),
-      execDenylist: texts(sandbox.execDenylist),
-      userDataDir: text(sandbox.userDataDir),
-      journalDir: text(sandbox.journalDir),
+      readableRoots: stringsOf(sandbox.readableRoots),
+      writableRoots: stringsOf(sandbox.writableRoots),
+      readDenylist: stringsOf(sandbox.readDenylist),
+      execDenylist: stringsOf(sandbox.execDenylist),
+      userDataDir: stringOf(sandbox.userDataDir),
+      journalDir: stringOf(sandbox.journalDir),
     },
     approvalPolicy: readApprovalPolicy(members.approvalPolicy),
     fileEdits: readFileEdits(members.fileEdits),
     networkMode: readNetworkMode(members.networkMode),
     webEnabled: members.webEnabled === true,
-    dynamicTools: texts(members.dynamicTools),
+    dynamicTools: stringsOf(members.dynamicTools),
     ...(mission && { mission }),
   }
 }

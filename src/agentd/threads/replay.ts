@@ -11,7 +11,7 @@ import { errMessage } from '../../shared/err-message.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import type { TokenUsage } from '../../shared/usage.ts'
 import type { ThreadState } from '../contracts.ts'
-import { type Members, parseRecord, record, text, texts } from '../params.ts'
+import { type Members, parseRecord, recordOf, stringOf, stringsOf } from '../lenient-json.ts'
 import { linesOf, linesStarting } from './log-lines.ts'
 import { shortenLog } from './shorten-log.ts'
 import { readHistory } from './stored-history.ts'
@@ -87,7 +87,7 @@ function unfinishedText(path: string, restore: (delta: Members) => void) {
     for (const line of linesOf(path, since, end)) {
       if (!isStreamedText(line)) continue
       const delta = parseRecord(line.toString())
-      if (open.has(text(record(delta.params).itemId))) restore(delta)
+      if (open.has(stringOf(recordOf(delta.params).itemId))) restore(delta)
     }
     open.clear()
   }
@@ -95,29 +95,29 @@ function unfinishedText(path: string, restore: (delta: Members) => void) {
   return {
     restoreUpTo,
     note({ method, params }: Members, start: number): void {
-      const { id, type } = record(record(params).item)
+      const { id, type } = recordOf(recordOf(params).item)
       if (method === 'item/started' && (type === 'agentMessage' || type === 'reasoning')) {
         if (open.size === 0) since = start
-        open.add(text(id))
-      } else if (method === 'item/completed') open.delete(text(id))
+        open.add(stringOf(id))
+      } else if (method === 'item/completed') open.delete(stringOf(id))
       else if (method === 'turn/completed' || method === 'thread/rewound') restoreUpTo(start)
     },
   }
 }
 
 function restoreRecord(replay: Replay, entry: Members, path: string): void {
-  const params = record(entry.params)
+  const params = recordOf(entry.params)
   if (entry.recordType === 'thread/config') {
     if (isRecord(entry.config)) replay.config = entry.config as unknown as ExecutionConfig
   } else if (entry.method === 'thread/started') {
-    const thread = record(params.thread) as unknown as ExecutionThread
+    const thread = recordOf(params.thread) as unknown as ExecutionThread
     if (typeof thread.id !== 'string') return
     if (replay.state) replay.state.thread = thread
     // Its configuration is known only at the end of the log.
     else replay.state = newThreadState(thread, {} as ExecutionConfig, () => readHistory(path))
   } else if (replay.state) {
     if (entry.method === 'thread/rewound') replay.historyBytes = 0
-    applyStored(replay.state, text(entry.method), params)
+    applyStored(replay.state, stringOf(entry.method), params)
   }
 }
 
@@ -134,28 +134,28 @@ function applyStored(state: ThreadState, method: string, params: Members): void 
       break
     case 'turn/started':
     case 'turn/completed': {
-      const turn = record(params.turn) as unknown as TurnRecord
+      const turn = recordOf(params.turn) as unknown as TurnRecord
       if (typeof turn.id === 'string') putTurn(state, turn)
       break
     }
     case 'turn/error': {
-      const turn = state.turns.get(text(params.turnId))
-      if (turn) putTurn(state, { ...turn, status: 'failed', error: text(params.message) })
+      const turn = state.turns.get(stringOf(params.turnId))
+      if (turn) putTurn(state, { ...turn, status: 'failed', error: stringOf(params.message) })
       break
     }
     case 'thread/rewound':
-      removeFrom(state, texts(params.removedTurnIds), texts(params.removedItemIds))
+      removeFrom(state, stringsOf(params.removedTurnIds), stringsOf(params.removedItemIds))
       break
     case 'item/started':
     case 'item/completed': {
-      const item = record(params.item) as unknown as ThreadItem
+      const item = recordOf(params.item) as unknown as ThreadItem
       if (typeof item.id === 'string') putItem(state, item)
       break
     }
     case 'item/agentMessage/delta':
     case 'item/reasoning/summaryTextDelta': {
-      const item = state.items.get(text(params.itemId))
-      const more = text(params.text)
+      const item = state.items.get(stringOf(params.itemId))
+      const more = stringOf(params.text)
       if (item?.type === 'agentMessage') putItem(state, { ...item, text: item.text + more })
       if (item?.type === 'reasoning') putItem(state, { ...item, summary: item.summary + more })
       break

@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/is-record.ts'
 import type { ProviderMessage } from '../contracts.ts'
-import { parseRecord } from '../params.ts'
+import { parseRecord } from '../lenient-json.ts'
 import { linesOf, linesStarting } from './log-lines.ts'
 
 const concernsHistory = linesStarting('{"recordType":"provider/', '{"method":"thread/rewound"')

@@ -5,7 +5,7 @@ import { isWorking, type TurnRecord, type UndoResult } from '../../shared/daemon
 import { DYNAMIC_TOOLS } from '../../shared/daemon/tool-names.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
-import { limit, list, record, text, texts } from '../params.ts'
+import { listOf, recordOf, stringOf, stringsOf } from '../lenient-json.ts'
 import { appendUnreadInput } from '../turns/provider-history.ts'
 import { readEffort, readTier } from './execution-config.ts'
 import { newThread } from './new-thread.ts'
@@ -55,9 +55,9 @@ type ThreadMethod =
 
 export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMethod> {
   const { threads, store, insistentStore, logs, active } = options
-  const find = (params: unknown) => store.requireThread(text(record(params).threadId))
+  const find = (params: unknown) => store.requireThread(stringOf(recordOf(params).threadId))
   const last = <T>(records: Map<string, T>, most: unknown): T[] =>
-    [...records.values()].slice(-limit(most, 1000, 200))
+    [...records.values()].slice(-clampLimit(most, 1000, 200))
 
   return {
     'thread/start'(params) {
@@ -77,13 +77,13 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
     },
 
     'thread/restore'(params) {
-      const { threadId, turns, items } = record(params)
-      const id = text(threadId)
+      const { threadId, turns, items } = recordOf(params)
+      const id = stringOf(threadId)
       const known = threads.get(id)
       if (known) return { thread: known.thread }
       const state = newThread(params, id, options.journalDir)
-      for (const turn of list(turns)) store.putTurn(state, turn as TurnRecord)
-      for (const item of list(items)) store.putItem(state, item as ThreadItem)
+      for (const turn of listOf(turns)) store.putTurn(state, turn as TurnRecord)
+      for (const item of listOf(items)) store.putItem(state, item as ThreadItem)
       // Appended to the damaged log, which is kept for whoever wants to read it. The reset record discards the
       // provider history in it; the next turn rebuilds that from this timeline.
       logs.append(id, { recordType: 'provider/reset', threadId: id })
@@ -96,17 +96,17 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
 
     'thread/list': params => ({
       threads: [...threads.values()]
-        .slice(0, limit(record(params).limit, 500, 100))
+        .slice(0, clampLimit(recordOf(params).limit, 500, 100))
         .map(({ thread }) => thread),
     }),
 
-    'thread/items/list': params => ({ items: last(find(params).items, record(params).limit) }),
+    'thread/items/list': params => ({ items: last(find(params).items, recordOf(params).limit) }),
 
-    'thread/turns/list': params => ({ turns: last(find(params).turns, record(params).limit) }),
+    'thread/turns/list': params => ({ turns: last(find(params).turns, recordOf(params).limit) }),
 
     'thread/snapshot'(params) {
       const state = find(params)
-      const { itemLimit, turnLimit } = record(params)
+      const { itemLimit, turnLimit } = recordOf(params)
       return {
         thread: state.thread,
         items: last(state.items, itemLimit),
@@ -146,7 +146,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
 
     'thread/settings/update'(params) {
       const state = find(params)
-      const { tier, effort, developerInstructions, attended } = record(params)
+      const { tier, effort, developerInstructions, attended } = recordOf(params)
       const { config } = state
       const fixed = (what: string) => new RpcCallError(RpcError.PolicyDenied, what)
       if (tier !== undefined && readTier(tier) !== config.modelTier) {
@@ -174,7 +174,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
     },
 
     async 'thread/delete'(params) {
-      const threadId = text(record(params).threadId)
+      const threadId = stringOf(recordOf(params).threadId)
       await options.stopTurn(threadId)
       options.forget(threadId)
       threads.delete(threadId)
@@ -192,12 +192,12 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
 
     'tool/dynamic/update'(params) {
       const state = find(params)
-      const wished = record(params).dynamicTools
+      const wished = recordOf(params).dynamicTools
       if (!Array.isArray(wished)) {
         throw new RpcCallError(RpcError.InvalidParams, 'dynamicTools must be an array.')
       }
       const known: readonly string[] = DYNAMIC_TOOLS
-      const dynamicTools = [...new Set(texts(wished))].filter(name => known.includes(name))
+      const dynamicTools = [...new Set(stringsOf(wished))].filter(name => known.includes(name))
       state.config = { ...state.config, dynamicTools }
       const threadId = state.thread.id
       store.appendInternal(threadId, { recordType: 'thread/config', threadId, config: state.config })
@@ -208,7 +208,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
 
     async 'fileChange/undo'(params) {
       const state = find(params)
-      const changeSetId = text(record(params).changeSetId)
+      const changeSetId = stringOf(recordOf(params).changeSetId)
       const { workspaceRoot } = state.config
       if (!workspaceRoot) return { ok: false, paths: [], message: 'This task has no workspace.' }
       const item = [...state.items.values()].find(
@@ -228,4 +228,10 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       return result
     },
   }
+}
+
+/** A requested page size, held between 1 and `most`; a fraction counts by its whole part. */
+function clampLimit(value: unknown, most: number, usual: number): number {
+  if (typeof value !== 'number' || Number.isNaN(value)) return usual
+  return Math.min(most, Math.max(1, Math.trunc(value)))
 }

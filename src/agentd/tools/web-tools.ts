@@ -1,7 +1,7 @@
 import type { SourceReference } from '../../shared/tasks/message-parts.ts'
 import type { ProviderBlock } from '../contracts.ts'
+import { listOf, recordOf, stringOf } from '../lenient-json.ts'
 import type { ServerTool } from '../model/cache-discipline.ts'
-import { list, record, text } from '../params.ts'
 import { WEB_TOOL_LIMITS } from '../turn-limits.ts'
 
 /** Declares the provider's own web tools for one request, as far as the turn may still use them. */
@@ -36,30 +36,32 @@ export interface WebResult {
 
 export function parseWebSearchResult(content: unknown): WebResult {
   if (!Array.isArray(content)) return failed('search', content)
-  const sources = content.map(record).map(({ title, url }) => ({ title: text(title), url: text(url) }))
+  const sources = content
+    .map(recordOf)
+    .map(({ title, url }) => ({ title: stringOf(title), url: stringOf(url) }))
   return { sources: sources.filter(({ title, url }) => title !== '' && safePublicUrl(url)) }
 }
 
 export function parseWebFetchResult(content: unknown): WebResult {
-  const { type, url } = record(content)
+  const { type, url } = recordOf(content)
   if (type !== 'web_fetch_result') return failed('fetch', content)
-  return { sources: safePublicUrl(text(url)) ? [{ title: text(url), url: text(url) }] : [] }
+  return { sources: safePublicUrl(stringOf(url)) ? [{ title: stringOf(url), url: stringOf(url) }] : [] }
 }
 
 function failed(tool: 'search' | 'fetch', content: unknown): WebResult {
-  const code = text(record(content).error_code)
+  const code = stringOf(recordOf(content).error_code)
   return { sources: [], ...(code && { error: `Web ${tool} failed: ${code}.` }) }
 }
 
 /** The sources that the model's text names, each once. */
 export function extractWebCitations(content: readonly ProviderBlock[]): SourceReference[] {
   const found = new Map<string, SourceReference>()
-  for (const citation of content.flatMap(block => list(block.citations)).map(record)) {
-    const url = text(citation.url) || text(citation.source)
+  for (const citation of content.flatMap(block => listOf(block.citations)).map(recordOf)) {
+    const url = stringOf(citation.url) || stringOf(citation.source)
     if (!safePublicUrl(url)) continue
-    const title = text(citation.title) || url
+    const title = stringOf(citation.title) || url
     const key = JSON.stringify([url, title])
-    const citedText = text(citation.cited_text)
+    const citedText = stringOf(citation.cited_text)
     if (!found.has(key)) found.set(key, { title, url, ...(citedText && { citedText }) })
   }
   return [...found.values()]

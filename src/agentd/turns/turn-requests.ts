@@ -7,7 +7,7 @@ import { isRecord } from '../../shared/is-record.ts'
 import type { MessagePart } from '../../shared/tasks/message-parts.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
-import { list, record, text } from '../params.ts'
+import { listOf, recordOf, stringOf } from '../lenient-json.ts'
 import type { Handlers } from '../threads/thread-requests.ts'
 import { removeFrom } from '../threads/thread-state.ts'
 import { addFinishedItem, newItem } from '../threads/timeline.ts'
@@ -30,15 +30,15 @@ export function turnRequests(
 
   return {
     'turn/start'(params) {
-      const { threadId, input, clientMessageId, replaceFromTurnId, additionalContext } = record(params)
-      const state = store.requireThread(text(threadId))
-      const discarded = text(replaceFromTurnId)
+      const { threadId, input, clientMessageId, replaceFromTurnId, additionalContext } = recordOf(params)
+      const state = store.requireThread(stringOf(threadId))
+      const discarded = stringOf(replaceFromTurnId)
       if (discarded && discarded !== [...state.turns.keys()].at(-1)) {
         const message =
           'That retry target is no longer the latest turn. Review the current task before retrying.'
         throw new RpcCallError(RpcError.InvalidParams, message)
       }
-      const sent = sentBefore(state, text(clientMessageId))
+      const sent = sentBefore(state, stringOf(clientMessageId))
       const known = sent && sent.turnId !== discarded && state.turns.get(sent.turnId)
       if (known) return { turn: known }
       if (active.has(state.thread.id)) {
@@ -56,19 +56,19 @@ export function turnRequests(
         acceptingSteer: true,
       }
       active.set(state.thread.id, running)
-      const context = record(additionalContext)
+      const context = recordOf(additionalContext)
       running.done = runTurn(options, { state, turn, input: message.parts, context, running, rewind })
       return { turn }
     },
 
     'turn/steer'(params) {
-      const { threadId, expectedTurnId, clientMessageId, input } = record(params)
-      const running = active.get(text(threadId))
-      if (!running?.acceptingSteer || running.turnId !== expectedTurnId || !text(clientMessageId)) {
+      const { threadId, expectedTurnId, clientMessageId, input } = recordOf(params)
+      const running = active.get(stringOf(threadId))
+      if (!running?.acceptingSteer || running.turnId !== expectedTurnId || !stringOf(clientMessageId)) {
         return { accepted: false }
       }
-      const state = store.requireThread(text(threadId))
-      const sent = sentBefore(state, text(clientMessageId))
+      const state = store.requireThread(stringOf(threadId))
+      const sent = sentBefore(state, stringOf(clientMessageId))
       if (sent) return { accepted: sent.turnId === running.turnId }
       const message = userMessage(running.turnId, input, clientMessageId)
       running.steering.push(message.parts)
@@ -77,7 +77,7 @@ export function turnRequests(
     },
 
     async 'turn/interrupt'(params) {
-      const threadId = text(record(params).threadId)
+      const threadId = stringOf(recordOf(params).threadId)
       const running = active.get(threadId)
       if (!running) return { quiescedInMs: 0 }
       const startedAt = now()
@@ -109,8 +109,8 @@ const userMessage = (turnId: string, input: unknown, clientMessageId: unknown): 
   ...newItem(turnId),
   type: 'userMessage',
   // A part that is not an object would fail this turn, and every later one that reads it.
-  parts: list(input).filter(isRecord) as unknown as MessagePart[],
-  clientMessageId: text(clientMessageId),
+  parts: listOf(input).filter(isRecord) as unknown as MessagePart[],
+  clientMessageId: stringOf(clientMessageId),
 })
 
 /** Stores and announces a turn that begins with a message; one that cannot be logged leaves nothing behind. */

@@ -1,8 +1,8 @@
 import type { WebResearchItem } from '../../shared/daemon/thread-items.ts'
 import type { TurnRecord } from '../../shared/daemon/threads.ts'
 import type { ProviderBlock, ThreadState, ThreadStore } from '../contracts.ts'
+import { recordOf, stringOf } from '../lenient-json.ts'
 import type { ServerTool } from '../model/cache-discipline.ts'
-import { record, text } from '../params.ts'
 import { newItem } from '../threads/timeline.ts'
 import {
   parseWebFetchResult,
@@ -45,7 +45,7 @@ export function webActivity(store: ThreadStore, state: ThreadState, turn: TurnRe
     tool: WebResearchItem['tool'],
     { sources: results, error }: WebResult,
   ): void =>
-    show('item/completed', text(block.tool_use_id), {
+    show('item/completed', stringOf(block.tool_use_id), {
       tool,
       results,
       status: error ? 'failed' : 'completed',
@@ -55,9 +55,9 @@ export function webActivity(store: ThreadStore, state: ThreadState, turn: TurnRe
   /** Called for a web tool call as it begins, and for every finished block. Other kinds of block are ignored. */
   function note(block: ProviderBlock): void {
     if (block.type === 'server_tool_use' && (block.name === 'web_search' || block.name === 'web_fetch')) {
-      const callId = text(block.id)
-      const asked = record(block.input)
-      const input = text(asked.query) || text(asked.url)
+      const callId = stringOf(block.id)
+      const asked = recordOf(block.input)
+      const input = stringOf(asked.query) || stringOf(asked.url)
       const tool = block.name === 'web_search' ? 'search' : 'fetch'
       if (items.get(callId)?.input !== input) show('item/started', callId, { tool, input })
     } else if (block.type === 'web_search_tool_result') {

@@ -1,7 +1,7 @@
 import type { DynamicToolCallItem, TakeoverReason } from '../../../shared/daemon/thread-items.ts'
 import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import type { HostLink, ThreadStore, ToolCall, ToolResult } from '../../contracts.ts'
-import { record } from '../../params.ts'
+import { recordOf } from '../../lenient-json.ts'
 import { addFinishedItem, beginItem, newItem } from '../../threads/timeline.ts'
 import { DynamicToolBridge } from './dynamic-tool-bridge.ts'
 import { specialistActivity } from './specialist-activity.ts'
@@ -50,7 +50,7 @@ export function dynamicTools(services: {
     if (activity)
       addFinishedItem(store, state, { ...newItem(turn.id), type: 'subAgentActivity', ...activity })
     if (success && tool === 'request_browser_takeover') {
-      const reason = record(input).reason as TakeoverReason
+      const reason = recordOf(input).reason as TakeoverReason
       addFinishedItem(store, state, {
         ...newItem(turn.id),
         type: 'browserTakeover',

@@ -1,6 +1,6 @@
 import type { SubAgentActivityItem, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
-import { parseRecord, text } from '../../params.ts'
+import { parseRecord, stringOf } from '../../lenient-json.ts'
 
 type Activity = Pick<SubAgentActivityItem, 'agentName' | 'kind' | 'text' | 'taskId'>
 
@@ -11,8 +11,8 @@ export function specialistActivity(
   items: Iterable<ThreadItem>,
 ): Activity | undefined {
   const { task_id, title, action } = parseRecord(answer)
-  const taskId = text(task_id) || undefined
-  const agentName = text(title) || 'Specialist'
+  const taskId = stringOf(task_id) || undefined
+  const agentName = stringOf(title) || 'Specialist'
   const about = { agentName, ...(taskId && { taskId }) }
   switch (tool) {
     case 'create_task':

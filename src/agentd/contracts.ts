@@ -46,6 +46,10 @@ export type InternalRecord =
   | { recordType: 'thread/config'; threadId: string; config: ExecutionConfig }
   | { recordType: 'provider/message'; threadId: string; message: ProviderMessage }
   | { recordType: 'provider/drop-last'; threadId: string; reason: 'interrupted_pause_turn' }
+  | { recordType: 'provider/reset'; threadId: string }
+
+/** One line of a thread's log: a notification as the main process got it, or an internal record. */
+export type RolloutRecord = { method: keyof DaemonNotifications; params: object } | InternalRecord
 
 export interface ThreadStore {
   /** Appends the notification to the thread's log, then sends it; what cannot be logged is not sent. */

@@ -45,7 +45,7 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   const host = new RpcPeer({ write: text => port.post(text) }, { log })
   port.onMessage(text => host.ingest(Buffer.from(text.endsWith('\n') ? text : `${text}\n`)))
   const notify: RpcPeer['notify'] = (method, params) => host.notify(method, params)
-  const client = serveHandshake(host)
+  const clientCapabilities = serveHandshake(host)
   const streams = serveModelStreams(host)
 
   const processRegistry = new ProcessGroupRegistry(runtimeState)
@@ -67,12 +67,12 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   const guardian = new GuardianClient({
     ask: guardianModel(host, streams),
     notify,
-    isEnabled: () => client.capabilities.guardian,
+    isEnabled: () => clientCapabilities().guardian,
   })
   const authorize = approvalLadder({
     store,
     host,
-    client,
+    clientCapabilities,
     guardian,
     guardianFixture: guardianFixture(env),
   })

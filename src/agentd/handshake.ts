@@ -5,25 +5,17 @@ import { recordOf } from './lenient-json.ts'
 import type { RpcPeer } from './rpc-peer.ts'
 
 /**
- * The capabilities that the main process declared in "initialize". Before that there are none, so no approval can be
- * requested.
+ * Answers "initialize", and returns a getter for the capabilities that the main process declared there. Before that it
+ * has none, so no approval can be requested.
  */
-export interface Client {
-  readonly capabilities: ClientCapabilities
-}
-
-export function serveHandshake(peer: RpcPeer): Client {
+export function serveHandshake(peer: RpcPeer): () => ClientCapabilities {
   let capabilities = readCapabilities(undefined)
   peer.onRequest('initialize', params => {
     capabilities = readCapabilities(recordOf(params).capabilities)
     return WELCOME
   })
   peer.onRequest('initialized', () => null)
-  return {
-    get capabilities() {
-      return capabilities
-    },
-  }
+  return () => capabilities
 }
 
 const WELCOME: InitializeResult = {

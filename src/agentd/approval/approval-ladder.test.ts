@@ -56,7 +56,7 @@ function open({ config, guardian, person, approvals = 'client', attended = true,
   const authorize = approvalLadder({
     store: thread.store,
     host,
-    client: { capabilities },
+    clientCapabilities: () => capabilities,
     guardian: client,
     guardianFixture: fixture,
   })

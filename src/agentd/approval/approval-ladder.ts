@@ -1,3 +1,5 @@
+import type { ClientCapabilities } from '../../shared/daemon/methods.ts'
+import { isAllowed } from '../../shared/daemon/thread-items.ts'
 import type { GuardianAssessment } from '../../shared/tasks/approvals.ts'
 import { HELD_EFFECT_RESULT } from '../../shared/tasks/held-effects.ts'
 import type {
@@ -9,7 +11,6 @@ import type {
   ThreadState,
   ThreadStore,
 } from '../contracts.ts'
-import type { Client } from '../handshake.ts'
 import { askPerson } from './approval-request.ts'
 import type { GuardianClient, GuardianVerdict } from './guardian-client.ts'
 import { type GuardianFacts, hashTranscriptTail } from './guardian-facts.ts'
@@ -20,14 +21,14 @@ export type GuardianFixture = 'allow-low-risk' | 'escalate'
 export interface LadderServices {
   store: ThreadStore
   host: HostLink
-  client: Client
+  clientCapabilities(): ClientCapabilities
   guardian: GuardianClient
   guardianFixture?: GuardianFixture | undefined
 }
 
 /** Decides who says whether a classified action runs: a rule, the guardian or the person. */
 export function approvalLadder(services: LadderServices): Authorize {
-  const { store, host, client, guardian, guardianFixture } = services
+  const { store, host, clientCapabilities, guardian, guardianFixture } = services
 
   return async function authorize(state, turn, classification, detail, signal) {
     const { rung, reason, fingerprint, action } = classification
@@ -66,7 +67,7 @@ export function approvalLadder(services: LadderServices): Authorize {
       assessment = assessed
     }
 
-    if (!detail || client.capabilities.approvals !== 'client') {
+    if (!detail || clientCapabilities().approvals !== 'client') {
       return decide('denied', 'No human approval surface is available.')
     }
     const answer = await askPerson(host, { state, turn, classification, detail, assessment, signal })
@@ -109,7 +110,7 @@ async function recordDecision(
   result: Omit<AuthorizationResult, 'allowed'>,
 ): Promise<AuthorizationResult> {
   const { decision, reason } = result
-  const allowed = decision === 'auto' || decision === 'guardian' || decision === 'human'
+  const allowed = isAllowed(decision)
   const payload = { threadId: state.thread.id, fingerprint, action, reason, allowed }
   await host.request('audit/append', { kind: 'tool_call', rung, decision, payload }).catch(() => {})
   return { allowed, ...result }

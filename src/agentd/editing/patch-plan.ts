@@ -7,7 +7,7 @@ export type PatchContext = Pick<ToolContext, 'cwd' | 'guard'>
 
 /** What a patch would do, before any file is read. */
 export interface PatchPlan {
-  operations: PatchOperation[]
+  ops: PatchOperation[]
   /** Every file it touches, links resolved, refused ones included. */
   paths: string[]
   preview: string
@@ -22,7 +22,7 @@ export async function planPatch(patch: string, { cwd, guard }: PatchContext): Pr
   const operations = parsePatch(patch)
   if (operations.length === 0) throw new PatchParseError('the patch does not contain any file operations')
   const plan: PatchPlan = {
-    operations,
+    ops: operations,
     paths: [],
     preview: renderPreview(operations),
     diffStat: diffStatOf(operations),
@@ -49,8 +49,8 @@ const MAX_LOW_RISK_LINES = 500
 export const isLowRiskPatch = (plan: PatchPlan): boolean =>
   plan.denial === undefined &&
   plan.deferredExecutionPaths.length === 0 &&
-  plan.operations.length <= MAX_LOW_RISK_OPERATIONS &&
+  plan.ops.length <= MAX_LOW_RISK_OPERATIONS &&
   plan.diffStat.added + plan.diffStat.removed <= MAX_LOW_RISK_LINES &&
-  plan.operations.every(
+  plan.ops.every(
     operation => operation.kind === 'add' || (operation.kind === 'update' && operation.moveTo === undefined),
   )

@@ -100,10 +100,10 @@ export async function applyPatchTool(
   context: PatchContext,
   commit: (changes: MaterializedChange[]) => Promise<CommitResult>,
 ): Promise<{ text: string; changeSetId?: string }> {
-  const { operations, diffStat, denial } = await planPatch(patch, context)
+  const { ops, diffStat, denial } = await planPatch(patch, context)
   if (denial !== undefined) return { text: `That change is refused: ${denial}` }
   try {
-    const changes = await materializeChanges(operations, context)
+    const changes = await materializeChanges(ops, context)
     if (changes.some(({ path }, at) => path !== approvedPaths[at])) {
       throw new PatchParseError('a file lies elsewhere now than when the change was approved')
     }

@@ -1,6 +1,7 @@
 import { appendFileSync, closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
 import { rolloutFile } from '../../node/rollout-file.ts'
 import { errMessage } from '../../shared/err-message.ts'
+import type { RolloutRecord } from '../contracts.ts'
 
 const LINE_FEED = 10
 
@@ -12,7 +13,7 @@ export function rolloutLogs(folder: string) {
   const whole = new Set<string>()
 
   return {
-    append(threadId: string, record: object): void {
+    append(threadId: string, record: RolloutRecord): void {
       const path = rolloutFile(folder, threadId)
       const line = `${JSON.stringify(record)}\n`
       // A crash or a full disk can leave half a line, which would swallow the next record.

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { replaceFileSync } from '../../node/replace-file.ts'
-import type { ThreadState } from '../contracts.ts'
+import type { RolloutRecord, ThreadState } from '../contracts.ts'
 
 const LONG_BYTES = 16 * 1024 * 1024
 
@@ -20,14 +20,20 @@ export function shortenLog(path: string, state: ThreadState, historyBytes: numbe
 }
 
 /** The fewest records that replay to a thread with its turns and items. */
-export function timelineRecords(state: ThreadState): object[] {
+export function timelineRecords(state: ThreadState): RolloutRecord[] {
   const threadId = state.thread.id
   return [
     { recordType: 'thread/config', threadId, config: state.config },
     { method: 'thread/started', params: { thread: state.thread } },
-    ...[...state.turns.values()].map(turn => ({ method: 'turn/completed', params: { threadId, turn } })),
-    ...[...state.items.values()].map(item => ({ method: 'item/completed', params: { threadId, item } })),
+    ...[...state.turns.values()].map(turn => ({
+      method: 'turn/completed' as const,
+      params: { threadId, turn },
+    })),
+    ...[...state.items.values()].map(item => ({
+      method: 'item/completed' as const,
+      params: { threadId, item },
+    })),
   ]
 }
 
-const toLine = (entry: object): Buffer => Buffer.from(`${JSON.stringify(entry)}\n`)
+const toLine = (entry: RolloutRecord): Buffer => Buffer.from(`${JSON.stringify(entry)}\n`)

@@ -2,7 +2,7 @@ import type { DaemonRequests } from '../../shared/daemon/methods.ts'
 import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
 import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
 import { isWorking, type TurnRecord, type UndoResult } from '../../shared/daemon/threads.ts'
-import { DYNAMIC_TOOLS } from '../../shared/daemon/tool-names.ts'
+import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import { listOf, recordOf, stringOf, stringsOf } from '../lenient-json.ts'
@@ -196,8 +196,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       if (!Array.isArray(wished)) {
         throw new RpcCallError(RpcError.InvalidParams, 'dynamicTools must be an array.')
       }
-      const known: readonly string[] = DYNAMIC_TOOLS
-      const dynamicTools = [...new Set(stringsOf(wished))].filter(name => known.includes(name))
+      const dynamicTools = [...new Set(stringsOf(wished))].filter(isDynamicTool)
       state.config = { ...state.config, dynamicTools }
       const threadId = state.thread.id
       store.appendInternal(threadId, { recordType: 'thread/config', threadId, config: state.config })

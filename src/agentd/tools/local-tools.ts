@@ -1,5 +1,5 @@
-import type { ExecutionConfig, TurnRecord } from '../../shared/daemon/threads.ts'
-import { DYNAMIC_TOOLS, type DynamicToolName } from '../../shared/daemon/tool-names.ts'
+import type { TurnRecord } from '../../shared/daemon/threads.ts'
+import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
 import type { Authorize, HostLink, ThreadState, ThreadStore, ToolResult, ToolUse } from '../contracts.ts'
 import type { ChangeJournal } from '../editing/change-journal.ts'
 import { patchTool } from '../editing/patch-tool.ts'
@@ -46,7 +46,9 @@ export function localTools(services: LocalToolServices): ExecuteLocalTool {
   return async function executeLocalTool({ use: { id: callId, name, input }, ...context }) {
     const { config } = context.state
     const call = <Input>(input: Input) => ({ ...context, callId, input })
-    if (isDeclared(name, config)) return executeDynamicTool(call({ name, input }))
+    if (isDynamicTool(name) && config.dynamicTools.includes(name)) {
+      return executeDynamicTool(call({ name, input }))
+    }
 
     const valid = validateLocalToolCall(name, input)
     if (!valid.ok) return { success: false, text: valid.message }
@@ -69,6 +71,3 @@ export function localTools(services: LocalToolServices): ExecuteLocalTool {
     })
   }
 }
-
-const isDeclared = (name: string, { dynamicTools }: ExecutionConfig): name is DynamicToolName =>
-  (DYNAMIC_TOOLS as readonly string[]).includes(name) && dynamicTools.includes(name)

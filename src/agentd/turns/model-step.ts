@@ -78,7 +78,7 @@ export async function modelStep(
   state.thread = { ...state.thread, usage: addUsage(state.thread.usage, usage), updatedAt: now() }
   store.publish(threadId, 'thread/tokenUsage/updated', { threadId, usage: state.thread.usage })
 
-  web.project(content)
+  web.projectWebActivity(content)
 
   // Without an "await" from here to the turn's end: what the person adds either keeps the turn going or is refused.
   const toolUses = StreamConsumer.toolUses({ content })

@@ -1,4 +1,4 @@
-import type { FileChangeItem, ThreadItem } from '../../shared/daemon/thread-items.ts'
+import { type FileChangeItem, isAllowed, type ThreadItem } from '../../shared/daemon/thread-items.ts'
 import type { UndoResult } from '../../shared/daemon/threads.ts'
 import type { ThreadState, ThreadStore } from '../contracts.ts'
 import { removeFrom } from '../threads/thread-state.ts'
@@ -22,12 +22,10 @@ export function rewindThread(store: ThreadStore, state: ThreadState, turnId: str
   state.providerMessages = []
   return {
     fileChanges: items.filter(isApplied),
-    ranCommands: items.some(item => item.type === 'commandExecution' && WAS_ALLOWED.includes(item.decision)),
+    ranCommands: items.some(item => item.type === 'commandExecution' && isAllowed(item.decision)),
     ranOtherTools: items.some(({ type }) => type === 'dynamicToolCall' || type === 'artifactCreated'),
   }
 }
-
-const WAS_ALLOWED: readonly string[] = ['auto', 'guardian', 'human']
 
 const isApplied = (item: ThreadItem): item is FileChangeItem & { changeSetId: string } =>
   item.type === 'fileChange' &&
@@ -36,7 +34,7 @@ const isApplied = (item: ThreadItem): item is FileChangeItem & { changeSetId: st
   item.undoStatus !== 'undone'
 
 /**
- * Takes back the edits of a discarded attempt, newest first, and answers what the model must know of the rest. Once
+ * Takes back the edits of a discarded attempt, newest first, and returns what the model must know of the rest. Once
  * one cannot be taken back, neither can those it was made on top of.
  */
 export async function revertDiscardedChanges(

@@ -73,7 +73,7 @@ export function webActivity(store: ThreadStore, state: ThreadState, turn: TurnRe
     /**
      * Called with a finished answer: counts its lookups against the turn's limits and publishes their results again.
      */
-    project(content: readonly ProviderBlock[]): void {
+    projectWebActivity(content: readonly ProviderBlock[]): void {
       for (const block of content) {
         if (block.type === 'web_search_tool_result') left.searches--
         if (block.type === 'web_fetch_tool_result') left.fetches--

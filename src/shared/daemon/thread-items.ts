@@ -9,6 +9,9 @@ export type Rung = 0 | 1 | 2 | 3
 /** Who decided about an action: a rule, the guardian model or the person. */
 export type ToolDecision = 'auto' | 'guardian' | 'human' | 'denied' | 'held'
 
+export const isAllowed = (decision: ToolDecision): boolean =>
+  decision === 'auto' || decision === 'guardian' || decision === 'human'
+
 export interface DiffStat {
   added: number
   removed: number

@@ -19,5 +19,8 @@ export const DYNAMIC_TOOLS = [
 ] as const
 export type DynamicToolName = (typeof DYNAMIC_TOOLS)[number]
 
+export const isDynamicTool = (name: string): name is DynamicToolName =>
+  DYNAMIC_TOOLS.some(tool => tool === name)
+
 /** No tool or channel may ever bear one of these names. */
 export const FORBIDDEN_TOOLS = ['open_file', 'password_autofill'] as const

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path'
 export interface ReplaceOptions {
   /** The file's permission bits, exactly: the process's creation mask does not apply. Owner only by default. */
   mode?: number
-  /** The last look before the new content takes its place; when it throws, the old file stays. */
+  /** Runs just before the new content takes its place; when it throws, the old file stays. */
   beforeRename?: () => void
 }
 
@@ -23,7 +23,7 @@ export function replaceFile(
   return writeReplacement(path, file => file.writeFile(content), options)
 }
 
-/** `replaceFile` for content that is too large to hold: `write` fills the new file, and its answer is passed on. */
+/** `replaceFile` for content that is too large to hold: `write` fills the new file, and its result is returned. */
 export async function writeReplacement<T>(
   path: string,
   write: (file: FileHandle, temporaryPath: string) => Promise<T>,

@@ -3,7 +3,7 @@ import type { ParentPort } from './contract.ts'
 import { ignoreDebuggerSignal } from './node/debugger-signal.ts'
 import { taskQueue } from './node/task-queue.ts'
 
-const flushAtMostMs = 500
+const FLUSH_TIMEOUT_MS = 500
 
 /** The way to the process that started this one; null when it was started without a channel. */
 export const parentPort: ParentPort | null = process.send ? openPort() : null
@@ -31,7 +31,7 @@ function openPort(): ParentPort {
     async exit(code) {
       // Set first, so that the exit code also holds if the parent disconnects while we wait.
       process.exitCode = code
-      await within(flushAtMostMs, Promise.all(unsent))
+      await within(FLUSH_TIMEOUT_MS, Promise.all(unsent))
       return process.exit(code)
     },
   }

@@ -2,8 +2,8 @@ import type { AppEvents, Bounds, Page, PageEvents, Profile, Window, WindowEvents
 import { Emitter, mayPass } from './emitter.ts'
 import { fault } from './fault.ts'
 
-/** Keeps a call and its arguments. */
-export type Note = (name: string, ...args: unknown[]) => void
+/** Adds a call and its arguments to the fake platform's `calls`. */
+export type RecordCall = (name: string, ...args: unknown[]) => void
 
 export class FakeWindow extends Emitter<WindowEvents> implements Window {
   readonly page: FakePage
@@ -13,14 +13,19 @@ export class FakeWindow extends Emitter<WindowEvents> implements Window {
   focused = true
   minimised = false
   fullScreen = false
-  readonly #note: Note
+  readonly #recordCall: RecordCall
   readonly #app: Emitter<AppEvents>
 
-  constructor(page: FakePage, size: { width: number; height: number }, note: Note, app: Emitter<AppEvents>) {
+  constructor(
+    page: FakePage,
+    size: { width: number; height: number },
+    recordCall: RecordCall,
+    app: Emitter<AppEvents>,
+  ) {
     super()
     this.page = page
     this.bounds = { x: 0, y: 0, width: size.width, height: size.height }
-    this.#note = note
+    this.#recordCall = recordCall
     this.#app = app
     const remove = page.on('loading', ({ on }) => {
       if (on) return
@@ -29,15 +34,15 @@ export class FakeWindow extends Emitter<WindowEvents> implements Window {
     })
   }
   show(options?: object) {
-    this.#note('window.show', options)
+    this.#recordCall('window.show', options)
     this.visible = true
   }
   hide() {
-    this.#note('window.hide')
+    this.#recordCall('window.hide')
     this.visible = false
   }
   focus() {
-    this.#note('window.focus')
+    this.#recordCall('window.focus')
   }
   restore() {
     this.minimised = false
@@ -50,19 +55,19 @@ export class FakeWindow extends Emitter<WindowEvents> implements Window {
     this.#app.raise('windows-gone', {})
   }
   setTitle(title: string) {
-    this.#note('window.setTitle', title)
+    this.#recordCall('window.setTitle', title)
   }
   placeButtons(at: object) {
-    this.#note('window.placeButtons', at)
+    this.#recordCall('window.placeButtons', at)
   }
   attach(view: object) {
-    this.#note('window.attach', view)
+    this.#recordCall('window.attach', view)
   }
   attachBehind(view: object) {
-    this.#note('window.attachBehind', view)
+    this.#recordCall('window.attachBehind', view)
   }
   detach(view: object) {
-    this.#note('window.detach', view)
+    this.#recordCall('window.detach', view)
   }
 }
 
@@ -80,16 +85,16 @@ class FakePage extends Emitter<PageEvents> implements Page {
   /** The rules last set, for a test to ask. */
   mayNavigate: Parameters<Page['setNavigationRule']>[0] = () => false
   newWindow: Parameters<Page['setNewWindowRule']>[0] = () => {}
-  readonly #note: Note
+  readonly #recordCall: RecordCall
 
-  constructor(profile: FakeProfile, note: Note) {
+  constructor(profile: FakeProfile, recordCall: RecordCall) {
     super()
     this.profile = profile
-    this.#note = note
+    this.#recordCall = recordCall
   }
   async load(url: string) {
     if (this.destroyed) throw fault('CLOSED', 'This page is closed.')
-    this.#note('page.load', url)
+    this.#recordCall('page.load', url)
     this.url = url
     this.raise('navigating', { sameDocument: false })
     for (const on of [true, false]) {
@@ -99,16 +104,16 @@ class FakePage extends Emitter<PageEvents> implements Page {
     }
   }
   reload() {
-    this.#note('page.reload')
+    this.#recordCall('page.reload')
   }
   goBack() {
-    this.#note('page.goBack')
+    this.#recordCall('page.goBack')
   }
   goForward() {
-    this.#note('page.goForward')
+    this.#recordCall('page.goForward')
   }
   stop() {
-    this.#note('page.stop')
+    this.#recordCall('page.stop')
   }
   close() {
     if (this.destroyed) return
@@ -116,7 +121,7 @@ class FakePage extends Emitter<PageEvents> implements Page {
     this.raise('destroyed', {})
   }
   send(channel: string, payload: unknown) {
-    if (!this.destroyed) this.#note('page.send', channel, payload)
+    if (!this.destroyed) this.#recordCall('page.send', channel, payload)
   }
   setNavigationRule(rule: FakePage['mayNavigate']) {
     this.mayNavigate = rule
@@ -125,21 +130,21 @@ class FakePage extends Emitter<PageEvents> implements Page {
     this.newWindow = rule
   }
   async run(script: string, options?: object): Promise<unknown> {
-    this.#note('page.run', script, options)
+    this.#recordCall('page.run', script, options)
     return null
   }
   async press(key: string, modifiers?: string[]) {
-    this.#note('page.press', key, modifiers)
+    this.#recordCall('page.press', key, modifiers)
   }
   async capture(): ReturnType<Page['capture']> {
     return null
   }
   async find(text: string, options: object) {
-    this.#note('page.find', text, options)
+    this.#recordCall('page.find', text, options)
     return { matches: 0, current: 0 }
   }
   endFind() {
-    this.#note('page.endFind')
+    this.#recordCall('page.endFind')
   }
 }
 
@@ -148,16 +153,16 @@ export class FakeProfile implements Profile {
   readonly pages: FakePage[] = []
   /** The rule last set, for a test to ask. */
   mayUse: Parameters<Profile['setPermissionRule']>[0] = () => false
-  readonly #note: Note
+  readonly #recordCall: RecordCall
   readonly #app: Emitter<AppEvents>
 
-  constructor(partition: string, note: Note, app: Emitter<AppEvents>) {
+  constructor(partition: string, recordCall: RecordCall, app: Emitter<AppEvents>) {
     this.partition = partition
-    this.#note = note
+    this.#recordCall = recordCall
     this.#app = app
   }
   newPage(): FakePage {
-    const page = new FakePage(this, this.#note)
+    const page = new FakePage(this, this.#recordCall)
     this.pages.push(page)
     this.#app.raise('page-made', { page })
     return page
@@ -167,14 +172,14 @@ export class FakeProfile implements Profile {
   }
   async newView() {
     const page = this.newPage()
-    return { page, setBounds: (bounds: Bounds) => this.#note('view.setBounds', page.id, bounds) }
+    return { page, setBounds: (bounds: Bounds) => this.#recordCall('view.setBounds', page.id, bounds) }
   }
   async fetch(url: string): ReturnType<Profile['fetch']> {
-    this.#note('profile.fetch', url)
+    this.#recordCall('profile.fetch', url)
     return { status: 404, type: '', body: null }
   }
   async close() {
-    this.#note('profile.close', this.partition)
+    this.#recordCall('profile.close', this.partition)
     for (const page of this.pages.splice(0)) page.close()
   }
 }

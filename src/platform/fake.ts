@@ -12,7 +12,7 @@ import type {
   UtilityEvents,
 } from './contract.ts'
 import { Emitter, mayPass } from './emitter.ts'
-import { FakeProfile, FakeWindow, type Note } from './fake-web.ts'
+import { FakeProfile, FakeWindow, type RecordCall } from './fake-web.ts'
 import { fault } from './fault.ts'
 import { sealing } from './node/secrets.ts'
 
@@ -25,17 +25,17 @@ export type Call = [name: string, ...args: unknown[]]
  */
 export function fakePlatform() {
   const calls: Call[] = []
-  const note: Note = (...call) => void calls.push(call)
+  const recordCall: RecordCall = (...call) => void calls.push(call)
   const answers: unknown[] = []
   /** The next answer to a dialog, or what a cancelled one gives. */
   const answer = <T>(cancelled: T): T => (answers.length ? (answers.shift() as T) : cancelled)
 
-  const app = new FakeApp(note)
-  const appProfile = new FakeProfile('app', note, app)
+  const app = new FakeApp(recordCall)
+  const appProfile = new FakeProfile('app', recordCall, app)
   const profiles = new Map<string, FakeProfile>()
   const messages = new FakeMessages()
   const scheme = new FakeScheme()
-  const updateClient = new FakeUpdateClient(note)
+  const updateClient = new FakeUpdateClient(recordCall)
   let key: Buffer | null = null
 
   const platform = {
@@ -46,65 +46,65 @@ export function fakePlatform() {
     scheme,
     windows: {
       async open(options) {
-        note('windows.open', options)
-        return new FakeWindow(appProfile.newPage(), options, note, app)
+        recordCall('windows.open', options)
+        return new FakeWindow(appProfile.newPage(), options, recordCall, app)
       },
     },
     profiles: {
       app: appProfile,
       async open(partition) {
-        const profile = profiles.get(partition) ?? new FakeProfile(partition, note, app)
+        const profile = profiles.get(partition) ?? new FakeProfile(partition, recordCall, app)
         profiles.set(partition, profile)
         return profile
       },
       async remove(partition) {
-        note('profiles.remove', partition)
+        recordCall('profiles.remove', partition)
         await profiles.get(partition)?.close()
         profiles.delete(partition)
       },
       async clearApp() {
-        note('profiles.clearApp')
+        recordCall('profiles.clearApp')
       },
     },
     dialogs: {
       async message(box) {
-        note('dialogs.message', box)
+        recordCall('dialogs.message', box)
         return answer(box.cancelId)
       },
       async chooseFolder(options) {
-        note('dialogs.chooseFolder', options)
+        recordCall('dialogs.chooseFolder', options)
         return answer<string | null>(null)
       },
       async chooseFiles(options) {
-        note('dialogs.chooseFiles', options)
+        recordCall('dialogs.chooseFiles', options)
         return answer<string[]>([])
       },
       async saveFile(options) {
-        note('dialogs.saveFile', options)
+        recordCall('dialogs.saveFile', options)
         return answer<string | null>(null)
       },
     },
     clipboard: {
       async writeText(text) {
-        note('clipboard.writeText', text)
+        recordCall('clipboard.writeText', text)
       },
     },
     notices: {
       supported: true,
-      show: notice => note('notices.show', notice),
-      setBadge: text => note('notices.setBadge', text),
+      show: notice => recordCall('notices.show', notice),
+      setBadge: text => recordCall('notices.setBadge', text),
     },
     outside: {
       async openUrl(url) {
-        note('outside.openUrl', url)
+        recordCall('outside.openUrl', url)
       },
       async openFile(path) {
-        note('outside.openFile', path)
+        recordCall('outside.openFile', path)
         return ''
       },
-      showInFolder: path => note('outside.showInFolder', path),
+      showInFolder: path => recordCall('outside.showInFolder', path),
       async openAutomationSettings() {
-        note('outside.openAutomationSettings')
+        recordCall('outside.openAutomationSettings')
       },
     },
     power: new Emitter<PowerEvents>(),
@@ -116,8 +116,8 @@ export function fakePlatform() {
     }),
     utility: {
       start(file, options) {
-        note('utility.start', file, options)
-        return new FakeUtility(note)
+        recordCall('utility.start', file, options)
+        return new FakeUtility(recordCall)
       },
     },
     updates: { client: async () => updateClient },
@@ -135,11 +135,11 @@ class FakeApp extends Emitter<AppEvents> implements App {
   root = ''
   ready = true
   extras: Record<string, unknown> = {}
-  readonly #note: Note
+  readonly #recordCall: RecordCall
 
-  constructor(note: Note) {
+  constructor(recordCall: RecordCall) {
     super()
-    this.#note = note
+    this.#recordCall = recordCall
   }
   async whenReady() {}
   appDataFolder() {
@@ -148,28 +148,28 @@ class FakeApp extends Emitter<AppEvents> implements App {
   setRoot(path: string) {
     this.root = path
   }
-  setIdentity(wishes: object) {
-    this.#note('app.setIdentity', wishes)
+  setIdentity(identity: object) {
+    this.#recordCall('app.setIdentity', identity)
   }
   async claimSingle() {
     return true
   }
   keepDumps() {
-    this.#note('app.keepDumps')
+    this.#recordCall('app.keepDumps')
   }
   quit() {
     if (mayPass(event => this.raise('quit-asked', event))) void this.exit(0)
   }
-  /** Never answers, as a process that has ended. */
+  /** Never settles, since the real process would have ended. */
   exit(code: number) {
-    this.#note('app.exit', code)
+    this.#recordCall('app.exit', code)
     return new Promise<never>(() => {})
   }
   relaunch() {
-    this.#note('app.relaunch')
+    this.#recordCall('app.relaunch')
   }
   async endEngines() {
-    this.#note('app.endEngines')
+    this.#recordCall('app.endEngines')
   }
 }
 
@@ -218,36 +218,36 @@ class FakeScheme implements Scheme {
 class FakeUtility extends Emitter<UtilityEvents> implements Utility {
   pid: number | undefined = 1
   readonly stderr = new PassThrough()
-  readonly #note: Note
+  readonly #recordCall: RecordCall
 
-  constructor(note: Note) {
+  constructor(recordCall: RecordCall) {
     super()
-    this.#note = note
+    this.#recordCall = recordCall
   }
   post(text: string) {
-    this.#note('utility.post', text)
+    this.#recordCall('utility.post', text)
   }
   kill() {
-    this.#note('utility.kill')
+    this.#recordCall('utility.kill')
   }
 }
 
 class FakeUpdateClient extends Emitter<UpdateEvents> implements UpdateClient {
   log: UpdateClient['log'] = () => {}
-  readonly #note: Note
+  readonly #recordCall: RecordCall
 
-  constructor(note: Note) {
+  constructor(recordCall: RecordCall) {
     super()
-    this.#note = note
+    this.#recordCall = recordCall
   }
   setFeed(url: string, options: { development: boolean }) {
-    this.#note('updates.setFeed', url, options)
+    this.#recordCall('updates.setFeed', url, options)
   }
   async check(): ReturnType<UpdateClient['check']> {
-    this.#note('updates.check')
+    this.#recordCall('updates.check')
     return null
   }
   quitAndInstall() {
-    this.#note('updates.quitAndInstall')
+    this.#recordCall('updates.quitAndInstall')
   }
 }

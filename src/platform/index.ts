@@ -12,12 +12,12 @@ import { utilityHost } from './node/utility.ts'
 
 export type * from './contract.ts'
 
-const where = systemPaths(process.env)
+const paths = systemPaths(process.env)
 const utility = utilityHost()
 
 const app: AppLife = new AppLife({
   build,
-  places: where,
+  paths,
   engineVersion: () => web.engines.version,
   windowsMayClose: () => web.windowsMayClose(),
   endEngines: () => web.engines.endAll(),
@@ -26,7 +26,7 @@ const app: AppLife = new AppLife({
 
 const web = createWeb({
   env: process.env,
-  cache: where.cache,
+  cache: paths.cache,
   packaged: build.packaged,
   version: build.version,
   root: () => app.root,
@@ -47,8 +47,8 @@ export const platform: Platform = {
   ...web.desktop,
   outside: systemOpener(),
   power: watchPower(),
-  secrets: sealing(where.secretKey === null ? keychain() : keyFile(where.secretKey)),
+  secrets: sealing(paths.secretKey === null ? keychain() : keyFile(paths.secretKey)),
   utility,
-  updates: updates({ build, env: process.env, cache: where.cache, quit: () => app.quit() }),
+  updates: updates({ build, env: process.env, cache: paths.cache, quit: () => app.quit() }),
   setLog,
 }

@@ -3,8 +3,8 @@ import type { Platform } from './contract.ts'
 type Sink = Parameters<Platform['setLog']>[0]
 type Level = Parameters<Sink>[0]
 
-const keptAtMost = 200
-const kept: Parameters<Sink>[] = []
+const MAX_EARLY_LINES = 200
+const earlyLines: Parameters<Sink>[] = []
 let sink: Sink | undefined
 
 /**
@@ -17,19 +17,19 @@ export function log(level: Level, event: `platform.${string}`, fields: object = 
     Object.entries(fields).map(([name, value]) => [name, value instanceof Error ? value.stack : value]),
   )
   if (sink) sink(level, event, plain)
-  else if (kept.length < keptAtMost) kept.push([level, event, plain])
+  else if (earlyLines.length < MAX_EARLY_LINES) earlyLines.push([level, event, plain])
 }
 
 export function setLog(next: Sink): void {
   sink = next
-  for (const line of kept.splice(0)) next(...line)
+  for (const line of earlyLines.splice(0)) next(...line)
 }
 
 const ignored = new Set<string>()
 
 /** Logs, once for each name, an option that this shell accepts but cannot honour. */
-export function logIgnored(wish: string): void {
-  if (ignored.has(wish)) return
-  ignored.add(wish)
-  log('info', 'platform.ignored', { wish })
+export function logIgnored(option: string): void {
+  if (ignored.has(option)) return
+  ignored.add(option)
+  log('info', 'platform.ignored', { option })
 }

@@ -1,10 +1,10 @@
-/** Who the product is, and every outside host that a build speaks to. Besides, only the page's title names it. */
+/** The product's identity and, below, every outside host that a build speaks to. The page's title repeats the name. */
 export const BRAND = {
   name: 'Orvo',
   shortName: 'Orvo',
   urlScheme: 'orvo',
   sessionPartitionPrefix: 'persist:orvo-profile-',
-  // The shell layer serves the interface at this address, and its storage hangs on it: no maker's to change.
+  // Not to be changed: the platform serves the interface at this address, and the page's storage is keyed by it.
   appScheme: 'app',
   appHost: 'app',
   supportUrl: 'https://support.orvo.example/',

@@ -14,16 +14,16 @@ export function guardianModel(host: HostLink, broker: ModelStreamBroker): AskGua
     const { model, effort, maxTokens } = WORKER_ROUTES.guardian
     const messages = [{ role: 'user' as const, content: [{ type: 'text', text: facts }] }]
     const body = buildWorkerBody({ model, effort, maxTokens, system: GUARDIAN_SYSTEM, messages })
-    const patience = signal ? { signal } : {}
+    const cancellation = signal ? { signal } : {}
     const { streamId } = await host.request(
       'model/request',
       { threadId, turnId, stream: true, body },
-      { timeoutMs: GUARDIAN_TIMEOUT_MS, ...patience },
+      { timeoutMs: GUARDIAN_TIMEOUT_MS, ...cancellation },
     )
     const answer = new StreamConsumer()
     await broker.consume(streamId, event => answer.accept(event), {
       idleTimeoutMs: GUARDIAN_TIMEOUT_MS,
-      ...patience,
+      ...cancellation,
     })
     if (answer.providerError) throw new Error(answer.providerError.message)
     return StreamConsumer.visibleText(answer.finish())

@@ -15,7 +15,7 @@ const MAX_ARGUMENTS = 10_000
 /** Counts comparisons, and throws once they are too many. */
 type Spend = (comparisons: number) => void
 
-function effort(): Spend {
+function comparisonBudget(): Spend {
   let left = MAX_COMPARISONS
   return comparisons => {
     left -= comparisons
@@ -59,7 +59,7 @@ function indexOfLines(
 
 /** Applies the hunks one after another, each to what those before it left. */
 export function applyHunks(fileLines: readonly string[], hunks: readonly PatchHunk[]): readonly string[] {
-  const spend = effort()
+  const spend = comparisonBudget()
   // Changed in place: a new copy of a long file for each hunk takes many times as long as the comparing.
   const lines = [...fileLines]
   for (const hunk of hunks) {

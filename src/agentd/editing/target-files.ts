@@ -57,7 +57,7 @@ export async function writeVersion(
   workspace: string,
 ): Promise<void> {
   const name = basename(path)
-  const beside: Beside = step =>
+  const inTargetFolder: InTargetFolder = step =>
     inFolder(dirname(path), folder => {
       refuseMoved('write', path, folder, workspace)
       if (lstatSync(name, { throwIfNoEntry: false })?.isSymbolicLink()) {
@@ -65,9 +65,9 @@ export async function writeVersion(
       }
       return step()
     })
-  if (bytes !== null) return replaceBeside(name, bytes, mode & 0o777, beside)
+  if (bytes !== null) return replaceInFolder(name, bytes, mode & 0o777, inTargetFolder)
   try {
-    await changeEntry(beside, () => unlinkSync(name))
+    await changeEntry(inTargetFolder, () => unlinkSync(name))
   } catch (error) {
     // Gone already, perhaps with its folder.
     if (codeOf(error) !== 'ENOENT') throw error
@@ -75,14 +75,14 @@ export async function writeVersion(
 }
 
 /** Runs one file operation inside the target's folder, after checking again that the folder has not been swapped. */
-type Beside = <T>(step: () => T) => T
+type InTargetFolder = <T>(step: () => T) => T
 
 /**
  * Changes a folder's entries and syncs the folder, so that the change survives a power cut. The folder is opened as
  * ".": its path could name a pipe by now, and opening that would block for ever.
  */
-async function changeEntry(beside: Beside, change: () => void): Promise<void> {
-  const folder = beside(() => {
+async function changeEntry(inTargetFolder: InTargetFolder, change: () => void): Promise<void> {
+  const folder = inTargetFolder(() => {
     change()
     return openSync('.', 'r')
   })
@@ -97,9 +97,14 @@ async function changeEntry(beside: Beside, change: () => void): Promise<void> {
  * Replaces a file atomically, by its bare name inside its folder: a command that still runs could redirect a full
  * path with a link.
  */
-async function replaceBeside(name: string, bytes: Buffer, mode: number, beside: Beside): Promise<void> {
+async function replaceInFolder(
+  name: string,
+  bytes: Buffer,
+  mode: number,
+  inTargetFolder: InTargetFolder,
+): Promise<void> {
   const temporary = `.orvo-${process.pid}-${uuidv7()}.tmp`
-  const handle = beside(() => openSync(temporary, 'wx', mode))
+  const handle = inTargetFolder(() => openSync(temporary, 'wx', mode))
   try {
     try {
       await promisify(writeFile)(handle, bytes)
@@ -108,10 +113,10 @@ async function replaceBeside(name: string, bytes: Buffer, mode: number, beside: 
     } finally {
       closeSync(handle)
     }
-    await changeEntry(beside, () => renameSync(temporary, name))
+    await changeEntry(inTargetFolder, () => renameSync(temporary, name))
   } catch (error) {
     try {
-      beside(() => unlinkSync(temporary))
+      inTargetFolder(() => unlinkSync(temporary))
     } catch {
       // The first failure is the one to report.
     }

@@ -192,11 +192,11 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
 
     'tool/dynamic/update'(params) {
       const state = find(params)
-      const wished = recordOf(params).dynamicTools
-      if (!Array.isArray(wished)) {
+      const requested = recordOf(params).dynamicTools
+      if (!Array.isArray(requested)) {
         throw new RpcCallError(RpcError.InvalidParams, 'dynamicTools must be an array.')
       }
-      const dynamicTools = [...new Set(stringsOf(wished))].filter(isDynamicTool)
+      const dynamicTools = [...new Set(stringsOf(requested))].filter(isDynamicTool)
       state.config = { ...state.config, dynamicTools }
       const threadId = state.thread.id
       store.appendInternal(threadId, { recordType: 'thread/config', threadId, config: state.config })

@@ -15,7 +15,7 @@ import { rewindThread } from './rewind.ts'
 import { runTurn, type TurnServices } from './run-turn.ts'
 
 /** How long a stop waits for the turn to end. After that its processes are killed and nobody waits for it. */
-const STOP_PATIENCE_MS = 2000
+const STOP_TIMEOUT_MS = 2000
 
 export interface TurnRequestOptions extends TurnServices {
   store: ThreadStore
@@ -93,7 +93,7 @@ export function turnRequests(
 export async function stopTurn(running: RunningTurn | undefined): Promise<void> {
   if (!running) return
   running.controller.abort()
-  await within(STOP_PATIENCE_MS, running.done)
+  await within(STOP_TIMEOUT_MS, running.done)
 }
 
 /** The host sends a message again when it does not know whether it arrived. */

@@ -20,7 +20,7 @@ const program = await write(
    const say = line => appendFileSync(process.env.LINES, line + '\\n')
    const app = new AppLife({
      build: { packaged: true, version: '1.2.3', folder: '/app' },
-     places: systemPaths(process.env),
+     paths: systemPaths(process.env),
      engineVersion: () => '',
      windowsMayClose: () => { say('closing'); return !app.extras.held },
      endEngines: async () => { say('engines end'); await new Promise(done => setTimeout(done, 50)); say('engines ended') },
@@ -63,7 +63,7 @@ test.each(['SIGTERM', 'SIGINT', 'SIGHUP'] as const)(
   },
 )
 
-test('a closed terminal ends it as any other wish does', async () => {
+test('a closed terminal ends it as any other request to quit does', async () => {
   const { child, says } = run(`
     process.on('uncaughtException', error => { say(error.message); console.log(error) })
     setInterval(() => console.log('a line'), 1)`)

@@ -8,11 +8,11 @@ import { ignoreDebuggerSignal } from './debugger-signal.ts'
 import type { Start } from './single-instance-lock.ts'
 import type { SystemPaths } from './system-paths.ts'
 
-const linkStart = `${BRAND.urlScheme}://`
+const LINK_PREFIX = `${BRAND.urlScheme}://`
 
 export interface AppParts {
   build: { packaged: boolean; version: string; folder: string }
-  places: SystemPaths
+  paths: SystemPaths
   /** "" until one has run. */
   engineVersion(): string
   /** Asks the open windows whether they may close. */
@@ -36,7 +36,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
   readonly #started: Promise<void>
   #claim: Promise<(() => void) | null> | undefined
   #leaving: Promise<never> | undefined
-  #successor = false
+  #relaunch = false
   #hungUp = false
 
   constructor(parts: AppParts) {
@@ -70,25 +70,25 @@ export class AppLife extends Emitter<AppEvents> implements App {
   }
 
   appDataFolder(): string {
-    return this.#parts.places.appData
+    return this.#parts.paths.appData
   }
 
   setRoot(path: string): void {
     this.root = path
   }
 
-  setIdentity(wishes: Parameters<App['setIdentity']>[0]): void {
-    const { name, ...others } = wishes
+  setIdentity(identity: Parameters<App['setIdentity']>[0]): void {
+    const { name, ...others } = identity
     if (name !== undefined) process.title = name
-    for (const wish of Object.keys(others)) logIgnored(wish)
+    for (const option of Object.keys(others)) logIgnored(option)
   }
 
   async claimSingle(): Promise<boolean> {
     const start = { argv: process.argv, cwd: process.cwd() }
-    const heard = (second: Start) => this.raise('second-start', second)
+    const onSecondStart = (second: Start) => this.raise('second-start', second)
     // Imported late: the lock needs the SQLite library, which unpackaged builds need not wait for.
     this.#claim ??= import('./single-instance-lock.ts')
-      .then(({ claimSingle }) => claimSingle(this.#parts.places.cache, this.root, start, heard))
+      .then(({ claimSingle }) => claimSingle(this.#parts.paths.cache, this.root, start, onSecondStart))
       .catch(error => {
         // Start without the lock rather than not at all: Chromium's own profile lock still stops a second window.
         log('error', 'platform.claim_failed', { error })
@@ -113,7 +113,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
   }
 
   relaunch(): void {
-    this.#successor = true
+    this.#relaunch = true
   }
 
   endEngines(): Promise<void> {
@@ -128,7 +128,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
     // A process that lost the lock is exiting, and must not begin to boot meanwhile.
     await this.#leaving
     this.ready = true
-    for (const url of process.argv.filter(argument => argument.startsWith(linkStart)))
+    for (const url of process.argv.filter(argument => argument.startsWith(LINK_PREFIX)))
       this.raise('link', { url })
   }
 
@@ -143,7 +143,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
     } catch (error) {
       log('error', 'platform.exit_incomplete', { error })
     }
-    if (this.#successor) {
+    if (this.#relaunch) {
       // Orvo itself starts again: it gets the whole environment, the person's keys included.
       spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
         detached: true,

@@ -1,8 +1,8 @@
 import type { Power, PowerEvents } from '../contract.ts'
 import { Emitter } from '../emitter.ts'
 
-const tickMs = 2000
-const asleepFromMs = 10_000
+const TICK_MS = 2000
+const MIN_SLEEP_MS = 10_000
 
 /**
  * Detects that the machine has slept: a timer that fires far too late was not running in between. So `suspend` and
@@ -13,11 +13,11 @@ export function watchPower(): Power {
   let last = Date.now()
   setInterval(() => {
     const now = Date.now()
-    if (now - last > asleepFromMs) {
+    if (now - last > MIN_SLEEP_MS) {
       power.raise('suspend', { at: last })
       power.raise('resume', { at: now })
     }
     last = now
-  }, tickMs).unref()
+  }, TICK_MS).unref()
   return power
 }

@@ -9,26 +9,26 @@ import type { Secrets } from '../contract.ts'
 import { fault } from '../fault.ts'
 import { log } from '../log.ts'
 
-const version = 1
-const cipher = 'aes-256-gcm'
-const keyBytes = 32
-const nonceBytes = 12
-const tagBytes = 16
-const headBytes = 1 + nonceBytes + tagBytes
+const VERSION = 1
+const CIPHER = 'aes-256-gcm'
+const KEY_BYTES = 32
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+const HEADER_BYTES = 1 + NONCE_BYTES + TAG_BYTES
 
 /** Where the encryption key is stored. Both operations fail when a key exists but is unsafe or unreadable. */
-export interface KeyPlace {
+export interface KeyStore {
   read(): Promise<Buffer | null>
   /** Keeps the key unless there is one already. */
   keep(key: Buffer): Promise<void>
 }
 
 /** Seals texts: one byte of version, the nonce, the tag, and the ciphertext. */
-export function sealing(place: KeyPlace): Secrets {
+export function sealing(store: KeyStore): Secrets {
   return {
     async available() {
       try {
-        await place.read()
+        await store.read()
         return true
       } catch (error) {
         log('warn', 'platform.secrets_unavailable', { reason: errMessage(error) })
@@ -36,27 +36,27 @@ export function sealing(place: KeyPlace): Secrets {
       }
     },
     async encrypt(text) {
-      let key = await place.read()
+      let key = await store.read()
       if (!key) {
-        await place.keep(randomBytes(keyBytes))
+        await store.keep(randomBytes(KEY_BYTES))
         // Another process may have stored its key first, so read back the one that was kept.
-        key = await place.read()
+        key = await store.read()
       }
       if (!key) throw fault('FAILED', 'The key for stored secrets could not be kept.')
-      const nonce = randomBytes(nonceBytes)
-      const sealer = createCipheriv(cipher, key, nonce)
+      const nonce = randomBytes(NONCE_BYTES)
+      const sealer = createCipheriv(CIPHER, key, nonce)
       const sealed = Buffer.concat([sealer.update(text, 'utf8'), sealer.final()])
-      return Buffer.concat([Buffer.of(version), nonce, sealer.getAuthTag(), sealed])
+      return Buffer.concat([Buffer.of(VERSION), nonce, sealer.getAuthTag(), sealed])
     },
     async decrypt(bytes) {
-      const key = await place.read()
+      const key = await store.read()
       if (!key) throw fault('FAILED', 'The key for stored secrets is missing.')
       const foreign = 'These bytes were not sealed with this key.'
-      if (bytes.length < headBytes || bytes[0] !== version) throw fault('BAD_INPUT', foreign)
-      const opener = createDecipheriv(cipher, key, bytes.subarray(1, 1 + nonceBytes))
-      opener.setAuthTag(bytes.subarray(1 + nonceBytes, headBytes))
+      if (bytes.length < HEADER_BYTES || bytes[0] !== VERSION) throw fault('BAD_INPUT', foreign)
+      const opener = createDecipheriv(CIPHER, key, bytes.subarray(1, 1 + NONCE_BYTES))
+      opener.setAuthTag(bytes.subarray(1 + NONCE_BYTES, HEADER_BYTES))
       try {
-        return Buffer.concat([opener.update(bytes.subarray(headBytes)), opener.final()]).toString('utf8')
+        return Buffer.concat([opener.update(bytes.subarray(HEADER_BYTES)), opener.final()]).toString('utf8')
       } catch (error) {
         throw fault('BAD_INPUT', foreign, error)
       }
@@ -65,7 +65,7 @@ export function sealing(place: KeyPlace): Secrets {
 }
 
 /** The key in a file that only its owner may read. */
-export function keyFile(path: string): KeyPlace {
+export function keyFile(path: string): KeyStore {
   return {
     async read() {
       const file = await open(path, 'r').catch((error: NodeJS.ErrnoException) => {
@@ -104,16 +104,17 @@ export function keyFile(path: string): KeyPlace {
   }
 }
 
-const itemNotFound = 44
+/** The exit code of `security` for an item that the keychain does not have. */
+const ITEM_NOT_FOUND = 44
 
 /** The key in the login keychain of a Mac. */
-export function keychain(program = '/usr/bin/security'): KeyPlace {
+export function keychain(program = '/usr/bin/security'): KeyStore {
   const item = '-s com.orvo.desktop.secrets -a orvo'
   const run = (args: string[], input = '') =>
     new Promise<string | null>((resolve, reject) => {
       const child = execFile(program, args, { env: childEnvironment() }, (error, output) => {
         if (!error) resolve(output)
-        else if (error.code === itemNotFound) resolve(null)
+        else if (error.code === ITEM_NOT_FOUND) resolve(null)
         // The original error is dropped: its message quotes the command and its output, and so the key.
         else reject(fault('FAILED', 'The login keychain could not be used.'))
       })
@@ -137,6 +138,6 @@ export function keychain(program = '/usr/bin/security'): KeyPlace {
 }
 
 function wholeKey(bytes: Buffer): Buffer {
-  if (bytes.length !== keyBytes) throw fault('FAILED', 'The key for stored secrets is damaged.')
+  if (bytes.length !== KEY_BYTES) throw fault('FAILED', 'The key for stored secrets is damaged.')
   return bytes
 }

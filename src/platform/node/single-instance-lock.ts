@@ -14,7 +14,7 @@ export interface Start {
 }
 
 /** How long to wait for the lock's holder: it answers late while it boots, and never while it is suspended. */
-const answerWithinMs = 10_000
+const HAND_OVER_TIMEOUT_MS = 10_000
 
 /**
  * Makes this process the only one for a data root and returns the function that releases the lock. If another
@@ -34,7 +34,7 @@ export async function claimSingle(
   const lockFile = join(folder, `${name}.lock`)
   const socket = join(folder, `${name}.sock`)
 
-  const giveUpAt = Date.now() + answerWithinMs
+  const giveUpAt = Date.now() + HAND_OVER_TIMEOUT_MS
   while (Date.now() < giveUpAt) {
     const unlock = lock(lockFile)
     if (unlock) {

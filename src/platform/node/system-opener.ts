@@ -7,7 +7,7 @@ import { fault } from '../fault.ts'
 import { log } from '../log.ts'
 
 /** `xdg-open` may run as long as the program it started, so one that has not failed by then counts as a success. */
-const openedAfterMs = 3000
+const OPENED_AFTER_MS = 3000
 
 /** Hands addresses and files to the system's own programs, without a shell between. */
 export function systemOpener(os: NodeJS.Platform = process.platform): Outside {
@@ -17,7 +17,7 @@ export function systemOpener(os: NodeJS.Platform = process.platform): Outside {
   const open = (...args: string[]) =>
     new Promise<string>(resolve => {
       const child = spawn(opener, args, { env: childEnvironment(), detached: true, stdio: 'ignore' })
-      const timer = setTimeout(resolve, openedAfterMs, '')
+      const timer = setTimeout(resolve, OPENED_AFTER_MS, '')
       const end = (answer: string) => {
         clearTimeout(timer)
         resolve(answer)

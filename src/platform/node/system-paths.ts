@@ -4,7 +4,7 @@ import { isAbsolute, join } from 'node:path'
 export interface SystemPaths {
   /** Where applications keep their data. */
   appData: string
-  /** The layer's own files, outside every data root: the single-start claim, the boxes' profile, a staged update. */
+  /** Outside every data root: the single-instance lock, the dialog engine's profile, a downloaded update. */
   cache: string
   /** The file of the key that seals secrets; null where the system's keychain holds it. */
   secretKey: string | null

@@ -7,7 +7,7 @@ import { Emitter } from '../emitter.ts'
 import { taskQueue } from './task-queue.ts'
 
 /** A program started by the child may hold its standard error open for good. */
-const stderrGraceMs = 250
+const STDERR_GRACE_MS = 250
 
 export interface UtilityHost extends Utilities {
   /** Kills all that still run. */
@@ -65,7 +65,7 @@ class UtilityProcess extends Emitter<UtilityEvents> implements Utility {
     const read = new Promise<void>(resolve => child.once('disconnect', resolve))
     const closed = new Promise<void>(resolve => child.once('close', () => resolve()))
     void Promise.all([exited, read]).then(async ([code]) => {
-      await within(stderrGraceMs, closed)
+      await within(STDERR_GRACE_MS, closed)
       end(code)
     })
   }

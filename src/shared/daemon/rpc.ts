@@ -1,4 +1,4 @@
-/** The vocabulary of the link between the main process and the daemon: JSON-RPC 2.0, one frame a message. */
+/** The vocabulary of the link between the main process and the daemon: JSON-RPC 2.0, one frame for each message. */
 export const PROTOCOL_VERSION = '2.0'
 /** The daemon refuses a longer frame unread, so nobody learns what it asked or answered. */
 export const MAX_FRAME_BYTES = 16 * 1024 * 1024

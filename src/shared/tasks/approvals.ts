@@ -6,7 +6,7 @@ export interface GuardianAssessment {
   cached: boolean
 }
 
-/** What every request for leave tells, whoever asks. */
+/** What every approval request holds, whatever its kind. */
 export interface ApprovalRequestBase {
   threadId: string
   turnId: string

@@ -3,7 +3,7 @@ import { readdir, readlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { contains } from '../../safety/path-guard.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
-import { bytes, realPath, text } from './byte-paths.ts'
+import { fromBytePath, realPath, toBytePath } from './byte-paths.ts'
 import { findCredentials, type Hidden, locate } from './hidden-files.ts'
 import { BWRAP, maskingOf, outermost, SEALED } from './masks.ts'
 import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
@@ -31,15 +31,15 @@ export const bubblewrap: Confinement = async (policy, shell, signal) => {
     ...['--seccomp', '4'],
     ...(policy.allowUnrestrictedNetwork ? ['--share-net', ...readable('/etc/resolv.conf')] : []),
     ...system,
-    ...['--ro-bind', bytes(gitSettings), '/etc/gitconfig'],
+    ...['--ro-bind', toBytePath(gitSettings), '/etc/gitconfig'],
     ...workspace.flatMap(path => [policy.readOnly ? '--ro-bind' : '--bind', path, path]),
-    ...['--bind', bytes(policy.tmpDir), bytes(policy.tmpDir)],
+    ...['--bind', toBytePath(policy.tmpDir), toBytePath(policy.tmpDir)],
     // A folder that something is mounted on cannot be renamed.
     ...(policy.readOnly ? [] : pinned.flatMap(path => ['--bind', path, path])),
     ...masking.options,
     // Without it a write outside the workspace would seem to succeed and be lost.
     ...['--remount-ro', '/'],
-    ...['--chdir', bytes(policy.cwd)],
+    ...['--chdir', toBytePath(policy.cwd)],
   ]
   // A zero byte separates the options, so one inside a path would let the agent inject an option.
   if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
@@ -108,12 +108,12 @@ export async function bubblewrapStarts(): Promise<boolean> {
 const KERNEL_FOLDERS = ['/proc', '/sys', '/dev']
 
 async function workspaceFolders(policy: ProfileInput): Promise<string[]> {
-  const folders = outermost([policy.cwd, ...policy.writableRoots].map(bytes))
+  const folders = outermost([policy.cwd, ...policy.writableRoots].map(toBytePath))
   for (const folder of folders) {
     // A link in its place would have the command write wherever it leads.
     const isMoved = (await realPath(folder).catch(() => folder)) !== folder
     if (isMoved || KERNEL_FOLDERS.some(kernel => contains(kernel, folder))) {
-      throw new Error(`Commands cannot run in ${text(folder)}.`)
+      throw new Error(`Commands cannot run in ${fromBytePath(folder)}.`)
     }
   }
   return folders
@@ -121,11 +121,11 @@ async function workspaceFolders(policy: ProfileInput): Promise<string[]> {
 
 /** The denied trees and programs that the command would see. */
 async function hiddenTrees(policy: ProfileInput, workspace: readonly string[]): Promise<Hidden[]> {
-  const named = [...deniedPaths(policy), ...deniedPrograms(policy)].map(bytes)
+  const named = [...deniedPaths(policy), ...deniedPrograms(policy)].map(toBytePath)
   const existing = (await Promise.all(named.map(locate))).filter(found => found !== undefined)
   const closed = workspace.find(folder => existing.some(({ path }) => contains(path, folder)))
   if (closed !== undefined) {
-    throw new Error(`Commands cannot run in ${text(closed)}: it is closed to them.`)
+    throw new Error(`Commands cannot run in ${fromBytePath(closed)}: it is closed to them.`)
   }
   return existing.filter(({ path }) => ['/usr', ...workspace].some(folder => contains(folder, path)))
 }

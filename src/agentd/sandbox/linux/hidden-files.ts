@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { stat } from 'node:fs/promises'
 import { contains } from '../../safety/path-guard.ts'
 import { CREDENTIAL_FILE_REGEXES } from '../../safety/protected-paths.ts'
-import { realPath, text } from './byte-paths.ts'
+import { fromBytePath, realPath } from './byte-paths.ts'
 
 /** Something that a command may not see into. */
 export interface Hidden {
@@ -41,7 +41,7 @@ export async function findCredentials(workspace: readonly string[], signal?: Abo
     ...['-o', '-type', 's', ...print],
     ...['-o', '!', '-type', 'd', '-regex', names, ...print],
   ]
-  const found = await find([...workspace.map(text), '-regextype', 'posix-extended', ...tests], signal)
+  const found = await find([...workspace.map(fromBytePath), '-regextype', 'posix-extended', ...tests], signal)
   const hidden = found.map(async line => {
     const [, type, size, seconds, path = ''] = /^(.) (\d+) (\S+) (.*)$/s.exec(line) ?? []
     const isFolder = type === 'd'

@@ -1,7 +1,7 @@
 import { mkdir, open, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { contains } from '../../safety/path-guard.ts'
-import { bytes } from './byte-paths.ts'
+import { toBytePath } from './byte-paths.ts'
 import type { Hidden } from './hidden-files.ts'
 
 export const BWRAP = '/usr/bin/bwrap'
@@ -31,7 +31,7 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
   ]
   // The cover files lie in the writable scratch folder. Mounted read-only, they cannot be given other permissions or
   // content, which would show under the names that they cover.
-  const sealed = ['--ro-bind', bytes(covers), bytes(covers)]
+  const sealed = ['--ro-bind', toBytePath(covers), toBytePath(covers)]
   if (masks.length <= MAX_BWRAP_MASKS) {
     return {
       options: [...SEALED, ...sealed, ...masks.flatMap(asOptions)],
@@ -82,7 +82,7 @@ async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mas
       } finally {
         await file.close()
       }
-      return { path, source: bytes(source) }
+      return { path, source: toBytePath(source) }
     })
     masks.push(...(await Promise.all(made)))
   }

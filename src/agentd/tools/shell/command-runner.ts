@@ -46,7 +46,7 @@ export function commandRunner(processRegistry: ProcessGroupRegistry): RunCommand
     try {
       const { writableRoots, readDenylist, execDenylist, userDataDir } = sandbox
       const limits = { writableRoots, readDenylist, execDenylist, userDataDir }
-      // The ladder has let this very command through, its wish for the network included.
+      // The ladder has let this very command through, its request for the network included.
       const allowUnrestrictedNetwork = prepared.wantsNetwork
       const request = { ...prepared, ...run, ...limits, threadId, allowUnrestrictedNetwork }
       const spawn = await spawnSandboxed(request, processRegistry)

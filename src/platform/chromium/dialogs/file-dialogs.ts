@@ -8,7 +8,7 @@ import filePage from '../injected/dialogs/file-dialog.ts?script'
 import type { FileDialogProps, FileDialogReply, FileDialogRequest, Listing } from './dialog-messages.ts'
 import { openDialogPage } from './dialog-page.ts'
 
-const window = { width: 640, height: 520 }
+const WINDOW_SIZE = { width: 640, height: 520 }
 
 /**
  * The open, save and choose-folder dialogs. The browser's own picker gives no paths, so the dialog is an internal page
@@ -52,7 +52,7 @@ export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
     try {
       const page = await openDialogPage(
         engines,
-        { title: props.title, script: filePage, props, window },
+        { title: props.title, script: filePage, props, window: WINDOW_SIZE },
         (message, page) => {
           const request: FileDialogRequest = JSON.parse(message)
           if (request.type === 'cancel') return page.close()

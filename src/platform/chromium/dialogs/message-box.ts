@@ -5,7 +5,7 @@ import script from '../injected/dialogs/message-box.ts?script'
 import type { MessageBoxProps } from './dialog-messages.ts'
 import { openDialogPage } from './dialog-page.ts'
 
-const width = 460
+const WIDTH = 460
 
 export function messageBox(engines: Engines): Dialogs['message'] {
   return async ({ title, message, detail, buttons, defaultId, cancelId }) => {
@@ -17,15 +17,11 @@ export function messageBox(engines: Engines): Dialogs['message'] {
       defaultId: buttons[defaultId] === undefined ? 0 : defaultId,
     }
     try {
-      const window = { width, height: estimateHeight(props) }
-      const page = await openDialogPage(
-        engines,
-        { title, script: script, props, window },
-        (pressed, page) => {
-          if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
-          page.close()
-        },
-      )
+      const window = { width: WIDTH, height: estimateHeight(props) }
+      const page = await openDialogPage(engines, { title, script, props, window }, (pressed, page) => {
+        if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
+        page.close()
+      })
       await page.closed
     } catch (error) {
       log('warn', 'platform.box_not_shown', { error })

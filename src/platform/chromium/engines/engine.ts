@@ -43,9 +43,10 @@ export interface EngineOptions {
 const END_MS = 2000
 /** Only an engine that hangs takes so long to answer at all. */
 const START_MS = 60_000
+/** Chromium's exit code when another one runs on its profile. */
 const PROFILE_IN_USE = 21
 
-const disabledFeatures = [
+const DISABLED_FEATURES = [
   // A page restored from it makes no request, so request interception would not see it.
   'BackForwardCache',
   // It tries https first, and that attempt would be reported as the failure of an http site.
@@ -55,7 +56,7 @@ const disabledFeatures = [
   'WebUIOmniboxAimPopup',
 ]
 
-const commonFlags = [
+const COMMON_FLAGS = [
   '--remote-debugging-pipe',
   '--no-first-run',
   '--no-default-browser-check',
@@ -66,7 +67,7 @@ const commonFlags = [
   '--hide-crash-restore-bubble',
   // An error page would otherwise reload by itself, in the middle of the next navigation.
   '--disable-auto-reload',
-  `--disable-features=${disabledFeatures.join()}`,
+  `--disable-features=${DISABLED_FEATURES.join()}`,
 ]
 
 export async function startEngine(options: EngineOptions): Promise<Engine> {
@@ -92,7 +93,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   ]
   const child = spawn(
     program,
-    [...commonFlags, ...flags, ...(hidden ? ['--headless=new'] : []), ...options.flags],
+    [...COMMON_FLAGS, ...flags, ...(hidden ? ['--headless=new'] : []), ...options.flags],
     // Its own process group: Control+C in the terminal must reach only the application, which may refuse to quit.
     { env, detached: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
   )
@@ -180,11 +181,11 @@ function sandboxFlags(): string[] {
   return ['--no-sandbox', '--test-type']
 }
 
-const macPrograms = [
+const MAC_PROGRAMS = [
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
 ]
-const pathPrograms = ['chromium', 'chromium-browser', 'google-chrome']
+const PATH_PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome']
 
 /**
  * The program to start, or null. `ORVO_BROWSER` wins: when it names nothing executable, nothing else is tried.
@@ -194,8 +195,8 @@ export function findEngine(env: Environment): string | null {
   const override = env.ORVO_BROWSER
   if (override) return isAbsolute(override) && isExecutable(override) ? override : null
   const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute)
-  const onPath = pathPrograms.flatMap(name => folders.map(folder => join(folder, name)))
-  const onMac = macPrograms.flatMap(program => [program, join(env.HOME ?? '/', program)])
+  const onPath = PATH_PROGRAMS.flatMap(name => folders.map(folder => join(folder, name)))
+  const onMac = MAC_PROGRAMS.flatMap(program => [program, join(env.HOME ?? '/', program)])
   return [...(process.platform === 'darwin' ? onMac : []), ...onPath].find(isExecutable) ?? null
 }
 

@@ -91,6 +91,7 @@ export async function interceptRequests(
   // Declines HTTP authentication, so that the site's own 401 page shows and not the engine's login prompt.
   engine.on('Fetch.authRequired', ({ requestId }) => {
     const authChallengeResponse = { response: 'CancelAuth' } as const
+    // Fails only when the engine has dropped the request meanwhile.
     engine.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {})
   })
   await engine.send('Fetch.enable', {

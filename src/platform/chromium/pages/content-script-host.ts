@@ -140,6 +140,7 @@ export class ContentScriptHost {
     if (contextId === null) return () => {}
     return (chunk, last) => {
       const expression = `orvoContentScript.deliver(${JSON.stringify(chunk)},${last})`
+      // Fails only when that document is gone, and then its messages are to be dropped.
       this.#options.session.send('Runtime.evaluate', { expression, contextId }).catch(() => {})
     }
   }

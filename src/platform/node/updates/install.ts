@@ -88,7 +88,10 @@ mv "$folder" "$work/old" && { mv "$work/new" "$folder" || mv "$work/old" "$folde
 [ -d "$folder" ] && rm -rf "$work"
 exec "$@"`
 
-/** Else a power cut after the moves could leave an application of empty files. */
+/**
+ * Syncs every file and folder (`syncDirectory` serves for both), or a power cut after the moves could leave an
+ * application of empty files.
+ */
 async function flushAll(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isSymbolicLink()) await syncDirectory(join(entry.parentPath, entry.name))

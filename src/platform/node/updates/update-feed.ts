@@ -21,7 +21,7 @@ export interface FeedParts {
   file: string
   /** Fails for an archive that could not be installed. */
   tryOut: (successor: Successor) => Promise<void>
-  tell: <K extends keyof UpdateEvents>(name: K, event: UpdateEvents[K]) => void
+  raise: <K extends keyof UpdateEvents>(name: K, event: UpdateEvents[K]) => void
 }
 
 /** One feed: what it offers, and the archive that was fetched from it. Once closed it is silent. */
@@ -44,7 +44,7 @@ export class Feed {
     return this.#checking
   }
 
-  /** The version last told as downloaded. */
+  /** The version of the last `downloaded` event. */
   get ready(): string | undefined {
     return this.#ready?.version
   }
@@ -63,16 +63,16 @@ export class Feed {
 
   async #check(): Promise<Offer> {
     const { url, key, running, file } = this.#parts
-    this.#tell('checking', {})
+    this.#raise('checking', {})
     // Imported late: it needs the schema library, which would slow the start.
     const { readOffer } = await import('./update-offer.ts')
     const offer = await readOffer(url, key, this.#closed.signal)
     if (isNewer(offer.version, running)) {
-      this.#tell('available', offer)
+      this.#raise('available', offer)
       // One after the other, so that the second offer of one archive finds it there.
       this.#downloads = this.#downloads.then(() => this.#download(offer))
     } else {
-      this.#tell('none', {})
+      this.#raise('none', {})
       // Deletes the archive left by the update that is now running.
       if (!this.#ready) await rm(file, { force: true })
     }
@@ -88,23 +88,23 @@ export class Feed {
       const archive = (await this.#kept(sha512)) ?? (await this.#fetch(url, size, sha512))
       await this.#parts.tryOut({ version, archive })
       this.#ready = { version, sha512 }
-      this.#tell('downloaded', offer)
+      this.#raise('downloaded', offer)
     } catch (error) {
-      this.#tell('error', error as Error)
+      this.#raise('error', error as Error)
     }
   }
 
   async #fetch(name: string, size: number, sha512: string): Promise<Uint8Array> {
     const { url, file } = this.#parts
-    let told = 0
+    let reported = 0
     const archive = await fetchBytes(`${url}/${name}`, {
       maxBytes: size,
       withinMs: DOWNLOAD_WITHIN_MS,
       stopped: this.#closed.signal,
       onReceived: bytes => {
         const percent = Math.floor((bytes / size) * 100)
-        if (percent > told) this.#tell('progress', { percent })
-        told = percent
+        if (percent > reported) this.#raise('progress', { percent })
+        reported = percent
       },
     })
     if (!archive) throw fault('FAILED', 'The feed names an archive that it does not have.')
@@ -120,8 +120,8 @@ export class Feed {
     return archive && sha512Of(archive) === sha512 ? archive : null
   }
 
-  #tell: FeedParts['tell'] = (name, event) => {
-    if (!this.#closed.signal.aborted) this.#parts.tell(name, event)
+  #raise: FeedParts['raise'] = (name, event) => {
+    if (!this.#closed.signal.aborted) this.#parts.raise(name, event)
   }
 }
 

@@ -12,7 +12,7 @@ const INSTALL_WITHIN_MS = 45_000
 export interface UpdateParts {
   build: { packaged: boolean; version: string; updateKey: string; folder: string }
   env: NodeJS.ProcessEnv
-  /** The layer's own folder. */
+  /** Where the downloaded archive is kept. */
   cache: string
   quit: () => void
 }
@@ -48,7 +48,7 @@ class FeedClient extends Emitter<UpdateEvents> implements UpdateClient {
       running: build.version,
       file: join(cache, 'update.tar.gz'),
       tryOut: successor => this.#tryOut(successor),
-      tell: (name, event) => this.raise(name, event),
+      raise: (name, event) => this.raise(name, event),
     })
   }
 
@@ -67,9 +67,9 @@ class FeedClient extends Emitter<UpdateEvents> implements UpdateClient {
 
   async #install(feed: Feed, installation: Installation): Promise<void> {
     const giveUpAt = Date.now() + INSTALL_WITHIN_MS
-    const callOff = await replaceAtExit(installation, await feed.successor())
+    const cancel = await replaceAtExit(installation, await feed.successor())
     const left = giveUpAt - Date.now()
-    setTimeout(callOff, left).unref()
+    setTimeout(cancel, left).unref()
     if (left > 0) this.#parts.quit()
   }
 

@@ -24,10 +24,15 @@ async function run(command: string, options: Partial<RunOptions>) {
 }
 
 test('a process that left the group and holds the output does not hold up the end', async () => {
-  const result = await run('setsid sleep 30 & echo $!; sleep 60', { timeoutMs: 1000 })
+  const controller = new AbortController()
+  const result = await run(`setsid sh -c 'echo $$; exec sleep 600' & sleep 600`, {
+    timeoutMs: 600_000,
+    signal: controller.signal,
+    onStdout: () => controller.abort(),
+  })
   // Nothing confines this one.
   process.kill(Number(result.stdoutTail))
-  expect(result).toMatchObject({ timedOut: true, exitCode: null, signal: 'SIGTERM' })
+  expect(result).toMatchObject({ interrupted: true, exitCode: null, signal: 'SIGTERM' })
 })
 
 test('a command whose output cannot be passed on is stopped, and says why', async () => {

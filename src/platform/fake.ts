@@ -133,8 +133,6 @@ class FakeApp extends Emitter<AppEvents> implements App {
   locale = 'en-US'
   versions = { shell: '0.0.0', engine: '', runtime: process.versions.node }
   root = ''
-  ready = true
-  extras: Record<string, unknown> = {}
   readonly #recordCall: RecordCall
 
   constructor(recordCall: RecordCall) {

@@ -11,7 +11,7 @@ afterAll(() => {
   remove()
 })
 
-/** Runs an entry whose `app` has one stand-in window and engine; answers its exit code and what it printed. */
+/** Runs an entry whose `app` has one stand-in window and engine; the lines that it says are collected. */
 const program = await write(
   'entry',
   `import { appendFileSync } from 'node:fs'
@@ -22,7 +22,7 @@ const program = await write(
      build: { packaged: true, version: '1.2.3', folder: '/app' },
      paths: systemPaths(process.env),
      engineVersion: () => '',
-     windowsMayClose: () => { say('closing'); return !app.extras.held },
+     windowsMayClose: () => { say('closing'); return !globalThis.held },
      endEngines: async () => { say('engines end'); await new Promise(done => setTimeout(done, 50)); say('engines ended') },
      killUtilities: () => say('utilities killed'),
    })
@@ -51,8 +51,8 @@ test.each(['SIGTERM', 'SIGINT', 'SIGHUP'] as const)(
     const { child, says } = run(`
     let asked = 0
     app.on('quit-asked', event => { say('asked'); if (++asked === 1) event.prevent() })
-    app.extras.held = true
-    app.on('quit-asked', () => { if (asked === 3) app.extras.held = false })`)
+    globalThis.held = true
+    app.on('quit-asked', () => { if (asked === 3) globalThis.held = false })`)
     await says().toEqual(['entry done'])
     const seen = ['entry done']
     for (const more of [['asked'], ['asked', 'closing'], ['asked', 'closing', ...leaving, 'exit 0']]) {
@@ -87,11 +87,11 @@ test('the app is ready after its entry, and then tells the links it was started 
     app.setRoot('/nowhere/here')
     void app.whenReady().then(() => say('ready'))
     if (!(await app.claimSingle())) await app.exit(0)
-    say('holds ' + app.ready)
+    say('holds')
     app.on('link', ({ url }) => say(url))
     app.on('second-start', ({ argv, cwd }) => say('second ' + argv.slice(2) + ' ' + (cwd === process.cwd())))`
   const first = run(entry, ['orvo://settings/models', '--flag'])
-  await first.says().toEqual(['holds false', 'entry done', 'orvo://settings/models', 'ready'])
+  await first.says().toEqual(['holds', 'entry done', 'orvo://settings/models', 'ready'])
 
   const second = run(entry, ['orvo://tasks'])
   await second.says().toEqual([...leaving, 'exit 0'])

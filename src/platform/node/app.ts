@@ -26,9 +26,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
   readonly packaged: boolean
   readonly version: string
   readonly folder: string
-  readonly extras: Record<string, unknown> = {}
   root = ''
-  ready = false
   /** Whether the engines are to write crash dumps into the root. */
   dumps = false
 
@@ -127,7 +125,6 @@ export class AppLife extends Emitter<AppEvents> implements App {
     await nextTurn()
     // A process that lost the lock is exiting, and must not begin to boot meanwhile.
     await this.#leaving
-    this.ready = true
     for (const url of process.argv.filter(argument => argument.startsWith(LINK_PREFIX)))
       this.raise('link', { url })
   }

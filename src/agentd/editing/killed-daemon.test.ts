@@ -66,7 +66,7 @@ function filesNow(): Files {
 }
 
 test(`${KILLS} daemons killed while they edit leave no file in between`, {
-  timeout: KILLS * 10_000,
+  timeout: KILLS * 30_000,
 }, async () => {
   const editor = join(base, 'editor.mjs')
   await build({
@@ -79,7 +79,8 @@ test(`${KILLS} daemons killed while they edit leave no file in between`, {
   for (const [name, text] of Object.entries(OLD)) writeFileSync(join(workspace, name), text)
   let [from, to] = [OLD, NEW]
   let torn = 0
-  for (let kill = 0; kill < KILLS; kill++) {
+  // On until one kill has come in the middle of an edit: without that the test proves nothing.
+  for (let kill = 0; kill < KILLS || torn === 0; kill++) {
     const daemon = fork(editor)
     const ended = once(daemon, 'exit')
     const names = [...new Set([...Object.keys(from), ...Object.keys(to)])]
@@ -100,6 +101,4 @@ test(`${KILLS} daemons killed while they edit leave no file in between`, {
     expect([OLD, NEW]).toContainEqual(whole)
     if (isDeepStrictEqual(whole, to)) [from, to] = [to, from]
   }
-  // Otherwise no kill came in the middle of anything, which proves nothing.
-  expect(torn).toBeGreaterThan(0)
 })

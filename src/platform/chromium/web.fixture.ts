@@ -36,8 +36,11 @@ export function startWeb({ env, ...options }: Partial<WebOptions> = {}): Web & {
   return { ...web, root }
 }
 
-/** Retries a check until it passes. The limit is generous: it only ends a wait that would never end. */
-export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, 60_000)
+/** Generous, for a busy machine: it only ends a wait that would never end. */
+const HANG_MS = 100_000
+
+/** Retries a check until it passes. */
+export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, HANG_MS)
 
 /** Opens the main window on documents that are given by their paths. */
 export async function openWindow(
@@ -110,6 +113,6 @@ export function inPage(page: Page, statement: string): Promise<unknown> {
       addEventListener('done', end, { once: true })
       document.documentElement.append(Object.assign(document.createElement('script'), { textContent: ${JSON.stringify(script)} }))
     })`,
-    { gesture: true },
+    { gesture: true, timeoutMs: HANG_MS },
   )
 }

@@ -23,6 +23,7 @@ test.each<[string, ThreadItem]>([
   ['Read | b.md', read({ resultSummary: 'read_file completed.', durationMs: 2000 })],
   ['Read | b.md | 2s', read({ resultSummary: 'read_file completed.', durationMs: 2001 })],
   ['Read | b.md | No such file.', read({ status: 'failed', resultSummary: ' No such file. ' })],
+  ['Running a command', command({ command: 'git push --force', networkRequested: true })],
   ['Running a check | Waiting for you — nothing ran.', command({ decision: 'held', resultSummary: 'Held.' })],
   ['Add | a.md', change(['/x/a.md'], 3, 0)],
   ['Delete | a.md', change(['/x/a.md'], 0, 3)],

@@ -54,7 +54,10 @@ export function describeItem(item: ThreadItem): ItemDescriptor | undefined {
     case 'missionCheckpoint':
       return undefined
     case 'commandExecution':
-      return COMMANDS[item.action]
+      // What asks for the network may push or install, which nobody would call a check.
+      return item.action === 'unknown' && item.networkRequested
+        ? { title: 'Running a command', icon: 'terminal' }
+        : COMMANDS[item.action]
     case 'fileChange':
       return describeFileChange(item)
     case 'dynamicToolCall': {

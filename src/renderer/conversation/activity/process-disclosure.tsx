@@ -9,6 +9,7 @@ interface ProcessDisclosureProps {
   reasoning: readonly ItemOf<'reasoning'>[]
   thinkingMs?: number
   durationMs?: number
+  endedEarly: boolean
   cwd?: string
 }
 
@@ -18,13 +19,14 @@ export function ProcessDisclosure({
   reasoning,
   thinkingMs,
   durationMs = 0,
+  endedEarly,
   cwd,
 }: ProcessDisclosureProps) {
   const { button, body } = useDisclosure()
   const entries = mergeProcessEntries(reasoning, groups)
   if (entries.length === 0) return null
   const hasWork = groups.length > 0
-  const summary = hasWork ? summarizeGroups(groups) : thinkingLabel(thinkingMs)
+  const summary = hasWork ? summarizeGroups(groups, endedEarly) : thinkingLabel(thinkingMs)
   const firstThought = entries.find(({ type }) => type === 'reasoning')
 
   return (

@@ -58,8 +58,8 @@ const COUNTED_AS = {
   other: ['step', 'steps'],
 }
 
-/** "2 searches, 1 page read, 3 files changed". */
-export function summarizeGroups(groups: WorkSteps): string {
+/** "2 searches, 1 page read, 3 files changed"; with nothing to count, how the turn ended. */
+export function summarizeGroups(groups: WorkSteps, endedEarly = false): string {
   const rows = groups.flat().filter(describeItem)
   const kinds = [
     ...rows.filter(({ type }) => type !== 'subAgentActivity').map(kindOf),
@@ -69,7 +69,7 @@ export function summarizeGroups(groups: WorkSteps): string {
     const count = kinds.filter(counted => counted === kind).length
     return count > 0 ? `${count} ${count === 1 ? one : several}` : []
   })
-  return parts.join(', ') || 'Done'
+  return parts.join(', ') || (endedEarly ? 'Stopped' : 'Done')
 }
 
 function kindOf(item: ThreadItem): string {

@@ -14,6 +14,8 @@ export interface TurnView {
   reasoning: ItemOf<'reasoning'>[]
   checkpoints: ItemOf<'missionCheckpoint'>[]
   isRunning: boolean
+  /** It failed or was stopped. */
+  endedEarly: boolean
   durationMs?: number
   /** How long the agent thought before it first acted. */
   thinkingMs?: number
@@ -46,6 +48,7 @@ export function deriveTurnView(
     reasoning,
     checkpoints: items.filter(item => item.type === 'missionCheckpoint'),
     isRunning,
+    endedEarly: turn?.status === 'failed' || turn?.status === 'interrupted',
     durationMs: durationOf(work, turn, now),
     thinkingMs: thinkingTime(work, reasoning),
     isUsingBrowser: isRunning && isUsingBrowser(work, now),

@@ -84,6 +84,7 @@ export const Turn = memo(function Turn(props: TurnProps) {
               <ProcessDisclosure
                 {...work}
                 thinkingMs={view.thinkingMs}
+                endedEarly={view.endedEarly}
                 durationMs={receipt ? undefined : view.durationMs}
               />
             )}

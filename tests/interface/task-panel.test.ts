@@ -71,6 +71,7 @@ test('an undo that would overwrite later work is refused in a toast', async () =
   writeFileSync(path, 'by hand\n')
   await button(page, 'Undo change').click()
   await page.getByText('That change could not be undone.').waitFor()
+  await panel().getByRole('img', { name: 'Failed' }).waitFor()
   expect(readFileSync(path, 'utf8')).toBe('by hand\n')
 })
 

@@ -37,7 +37,8 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
         <p className="px-3 py-1 text-muted-foreground text-xs">Working out what changed…</p>
       )}
       <div className="flex min-h-10 items-center gap-2 py-2 pr-2 pl-3">
-        <StatusMark status={status} />
+        {/* After a refused undo the line tells of the refusal, no longer of the edit. */}
+        <StatusMark status={undoStatus === 'conflict' ? 'failed' : status} />
         <p className="wrap-anywhere flex-1 select-text text-muted-foreground text-xs">
           {undoStatus === 'undone' ? 'Change undone' : resultSummary || 'File edited'}
         </p>

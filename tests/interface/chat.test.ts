@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { goTo, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import {
@@ -18,6 +18,7 @@ import { fails } from '../harness/provider/account-service.ts'
 import { call, say, search, searchResult } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
+import { runSql } from '../harness/stored-data.ts'
 
 let orvo: ReadyOrvo
 let page: Page
@@ -103,6 +104,20 @@ test('"Try again" sends the request and its steering again, and leaves draft and
   expect([await fieldText(), await button(page, 'Remove later.txt').count()]).toEqual(['For later', 1])
 })
 
+test('a message that the full disk refuses says so, and stays in the field', async () => {
+  const { wait, open } = gate()
+  orvo.service.model([say('I begin. '), wait])
+  await write(page, 'Find mills')
+  await shows('I begin.')
+  const fail = "SELECT RAISE(ABORT, 'database or disk is full')"
+  runSql(orvo.root, `CREATE TRIGGER full_disk BEFORE INSERT ON queued_turns BEGIN ${fail}; END`)
+  onTestFinished(() => runSql(orvo.root, 'DROP TRIGGER full_disk'))
+  await write(page, 'Bake rye')
+  await shows('Not sent. The disk is full.')
+  expect(await fieldText()).toBe('Bake rye')
+  open()
+})
+
 test('a stopped turn is continued, and a suggestion is sent, without touching the draft', async () => {
   const { wait, open } = gate()
   orvo.service.model(
@@ -113,6 +128,7 @@ test('a stopped turn is continued, and a suggestion is sent, without touching th
   await write(page, 'Find mills')
   await shows('I begin.')
   await button(page, 'Stop this task').click()
+  await page.getByRole('button', { name: /^Worked for .* Stopped$/ }).waitFor()
   await messageField(page).fill('For later')
   await button(page, 'Continue').click()
   open()
@@ -122,23 +138,29 @@ test('a stopped turn is continued, and a suggestion is sent, without touching th
   expect(await fieldText()).toBe('For later')
 })
 
-test('an edit of the last message replaces its answer; cancelled, it gives the draft back', async () => {
+test('an edit of the last message replaces its answer; however it ends, it gives the draft back', async () => {
   orvo.service.model([say('Rye it is.')], [say('Spelt it is.')])
   await write(page, 'Bake rye')
   await answered('Rye it is.')
   await messageField(page).fill('For later')
   await attach('later.txt')
+  const composed = async () => [await fieldText(), await button(page, 'Remove later.txt').count()]
 
   await button(page, 'Edit & retry').click()
-  expect([await fieldText(), await button(page, 'Remove later.txt').count()]).toEqual(['Bake rye', 0])
+  expect(await composed()).toEqual(['Bake rye', 0])
   await button(page, 'Cancel').click()
-  expect([await fieldText(), await button(page, 'Remove later.txt').count()]).toEqual(['For later', 1])
+  await expect.poll(composed).toEqual(['For later', 1])
 
   await button(page, 'Edit & retry').click()
   await write(page, 'Bake spelt')
   await answered('Spelt it is.')
   expect(await transcript(page).textContent()).not.toMatch(/rye/i)
-  expect(await fieldText()).toBe('')
+  await expect.poll(composed).toEqual(['For later', 1])
+
+  await button(page, 'Edit & retry').click()
+  await openNewTask(orvo)
+  await goTo(page, `/conversation/${taskId}`)
+  await expect.poll(fieldText).toBe('Bake spelt\n\nFor later')
 })
 
 test('a reload in the middle of an answer doubles none of it', async () => {

@@ -8,10 +8,10 @@ import type { Sender } from '../../platform/contract.ts'
 import { fakePlatform } from '../../platform/fake.ts'
 import type { RuntimeHealth } from '../../shared/application.ts'
 import { PROCEDURE_CHANNEL, type ServerMessage } from '../../shared/ipc/procedure-messages.ts'
+import { DISK_FULL, READ_ONLY } from '../../shared/ipc/storage-failures.ts'
 import { flushLogs, initLogging } from '../log/index.ts'
 import { createAppUrlCheck, createSenderValidator, WindowRegistry } from '../windows/index.ts'
 import { installIpc } from './install-ipc.ts'
-import { DISK_FULL, READ_ONLY } from './storage-failures.ts'
 import { createCollaboratorsStub } from './stubs/collaborators.fixture.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-ipc-'))

@@ -1,8 +1,8 @@
 import type { TRPCDefaultErrorShape, TRPCError } from '@trpc/server'
 import * as z from 'zod'
 import type { ProcedureError } from '../../shared/ipc/procedure-messages.ts'
+import { explainStorageFailure } from '../../shared/ipc/storage-failures.ts'
 import type { Telemetry } from './procedure-context.ts'
-import { explainStorageFailure } from './storage-failures.ts'
 
 type ErrorCode = TRPCError['code']
 type TelemetryCode =

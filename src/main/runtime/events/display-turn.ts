@@ -1,7 +1,7 @@
 import { RpcError } from '../../../shared/daemon/rpc.ts'
 import type { DisplayTurn, TurnRecord } from '../../../shared/daemon/threads.ts'
+import { DISK_FULL, isDiskFull } from '../../../shared/ipc/storage-failures.ts'
 import { type ErrorCopy, providerErrorCopy } from '../../agent/model/provider-error-copy.ts'
-import { DISK_FULL, isDiskFull } from '../../ipc/storage-failures.ts'
 
 type Ending = Pick<TurnRecord, 'errorStatus' | 'errorCode' | 'endCause'> & { error: string }
 

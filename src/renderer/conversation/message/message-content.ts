@@ -1,3 +1,4 @@
+import { DISK_FULL, READ_ONLY } from '../../../shared/ipc/storage-failures.ts'
 import type { MessagePart, RefPart } from '../../../shared/tasks/message-parts.ts'
 import { basename } from '../../foundation/format/index.ts'
 import { escapeTagBody } from '../markdown/pipeline/custom-tags.ts'
@@ -34,3 +35,7 @@ export function attachmentsOf(parts: readonly MessagePart[]): { name: string; to
     }
   })
 }
+
+/** Where the storage refused the message, advice about the connection would send the person the wrong way. */
+export const notSentLine = (failure?: string): string =>
+  `Not sent. ${failure === DISK_FULL || failure === READ_ONLY ? failure : 'Check your connection.'}`

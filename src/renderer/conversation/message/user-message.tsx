@@ -4,7 +4,7 @@ import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Markdown } from '../markdown/markdown.tsx'
 import { CollapsibleBody } from './collapsible-body.tsx'
-import { attachmentsOf, partsToMarkdown } from './message-content.ts'
+import { attachmentsOf, notSentLine, partsToMarkdown } from './message-content.ts'
 
 interface UserMessageProps {
   id: string
@@ -12,10 +12,18 @@ interface UserMessageProps {
   /** It has been sent but is not stored yet. */
   pending?: boolean
   failed?: boolean
+  failure?: string
   cwd?: string
 }
 
-export const UserMessage = memo(function UserMessage({ id, parts, pending, failed, cwd }: UserMessageProps) {
+export const UserMessage = memo(function UserMessage({
+  id,
+  parts,
+  pending,
+  failed,
+  failure,
+  cwd,
+}: UserMessageProps) {
   const attachments = attachmentsOf(parts)
 
   return (
@@ -46,7 +54,7 @@ export const UserMessage = memo(function UserMessage({ id, parts, pending, faile
           ))}
         </div>
       )}
-      {failed && <p className="text-destructive text-xs">Not sent. Check your connection.</p>}
+      {failed && <p className="text-destructive text-xs">{notSentLine(failure)}</p>}
     </article>
   )
 })

@@ -12,6 +12,8 @@ export interface OptimisticUserMessage {
   readonly parts: MessagePart[]
   readonly createdAt: number
   readonly failed: boolean
+  /** The sentence with which it was refused. */
+  readonly failure?: string
 }
 
 export interface ThreadStreamSnapshot {
@@ -82,10 +84,10 @@ export class ThreadStreamStore {
     this.#markDirty()
   }
 
-  failOptimisticUserMessage(clientMessageId: string): void {
+  failOptimisticUserMessage(clientMessageId: string, failure?: string): void {
     const message = this.#optimistic.get(clientMessageId)
     if (!message) return
-    this.#optimistic.set(clientMessageId, { ...message, failed: true })
+    this.#optimistic.set(clientMessageId, { ...message, failed: true, failure })
     this.#markDirty()
   }
 

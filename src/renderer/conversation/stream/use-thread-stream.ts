@@ -32,7 +32,8 @@ const withOperations = (store: ThreadStreamStore) => ({
     store.addOptimisticUserMessage(clientMessageId, parts, Date.now())
     return clientMessageId
   },
-  markOptimisticFailed: (clientMessageId: string) => store.failOptimisticUserMessage(clientMessageId),
+  markOptimisticFailed: (clientMessageId: string, failure: string) =>
+    store.failOptimisticUserMessage(clientMessageId, failure),
   dropOptimistic: (clientMessageId: string) => store.dropOptimisticUserMessage(clientMessageId),
 })
 

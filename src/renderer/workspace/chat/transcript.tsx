@@ -128,7 +128,7 @@ function ProvisionalMessage(props: {
   cwd: string | undefined
   onDismiss: (clientMessageId: string) => void
 }) {
-  const { clientMessageId, parts, failed } = props.message
+  const { clientMessageId, parts, failed, failure } = props.message
   return (
     <TurnFrame>
       <UserMessage
@@ -137,6 +137,7 @@ function ProvisionalMessage(props: {
         cwd={props.cwd}
         pending={!failed}
         failed={failed}
+        failure={failure}
       />
       {failed && (
         <Button

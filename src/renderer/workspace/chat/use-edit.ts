@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { UserMessageItem } from '../../../shared/daemon/thread-items.ts'
 import { writeString } from '../../foundation/storage/index.ts'
 import { type ComposedMessage, composedFrom } from '../composer/composed-message.ts'
@@ -11,7 +11,7 @@ interface EditRecord {
   previousAttachments: Attachments['list']
 }
 
-/** "Edit & retry": the last message takes the composer's place, and what stood there is kept for a cancel. */
+/** "Edit & retry": the last message takes the composer's place, and what stood there comes back afterwards. */
 export function useEdit(
   draftKey: string,
   attachments: Attachments,
@@ -20,6 +20,16 @@ export function useEdit(
   const [record, setRecord] = useState<EditRecord>()
   // Only the latest turn can be replaced, so an edit ends when another turn begins.
   const edit = record?.turnId === lastMessage?.turnId ? record : undefined
+
+  // However the edit ends: sent, cancelled, overtaken by another turn, or with the screen.
+  const { replace } = attachments
+  useEffect(() => {
+    if (!edit) return
+    return () => {
+      writeString(draftKey, [readDraft(draftKey), edit.previousDraft].filter(Boolean).join('\n\n'))
+      replace(current => [...current, ...edit.previousAttachments])
+    }
+  }, [edit, draftKey, replace])
 
   function compose(message: ComposedMessage): void {
     writeString(draftKey, message.text)
@@ -41,7 +51,7 @@ export function useEdit(
       compose(message)
     },
     cancel(): void {
-      if (edit) compose({ text: edit.previousDraft, attachments: edit.previousAttachments })
+      if (edit) compose({ text: '', attachments: [] })
       setRecord(undefined)
     },
     close: () => setRecord(undefined),

@@ -42,7 +42,7 @@ export function useSend(conversationId: string, stream: ThreadStream, onBubble: 
       })
       return true
     } catch (failure) {
-      stream.markOptimisticFailed(clientMessageId)
+      stream.markOptimisticFailed(clientMessageId, errMessage(failure))
       showFailure(failure)
       return false
     }

@@ -1,4 +1,4 @@
-import { BRAND } from '../../shared/brand.ts'
+import { BRAND } from '../brand.ts'
 
 export const DISK_FULL = 'The disk is full. Free some space, then try again.'
 export const READ_ONLY = `${BRAND.name} opened your data read-only, so nothing can be changed.`

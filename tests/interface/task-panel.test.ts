@@ -96,6 +96,8 @@ test('the panel comes and goes without taking the focus, keeps its width, and gi
   const chosen = await width()
   await setWindowSize(page, 1079, 800)
   await panel().waitFor({ state: 'detached' })
+  await button(page, 'Open results').click()
+  await page.getByText('Widen the window to show the panel beside the chat.').waitFor()
   await setWindowSize(page, 1200, 800)
   await expect.poll(width).toBe(chosen)
   await page.reload()

@@ -31,8 +31,6 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
       <Transcript {...task} actions={actions} scroll={scroll} />
       <SelectionActions disabled={running} onAsk={actions.ask} />
       <div className="@container relative mx-auto w-full max-w-3xl pb-4">
-        {/* The transcript fades out here, where its edge would cut through a line. */}
-        <div className="pointer-events-none absolute inset-x-4 bottom-full h-5 bg-linear-to-t from-background" />
         {scroll.awayFromEnd && (
           <Button
             variant="outline"

@@ -91,12 +91,12 @@ function ScrollingColumn(props: {
   children: ReactNode
 }) {
   return (
-    <div className="@container min-h-0 flex-1">
+    <div className="@container relative min-h-0 flex-1">
       <ScrollBox
         ref={props.scroll.region}
         role="region"
         aria-label="Conversation transcript"
-        className="relative h-full"
+        className="peer relative h-full"
       >
         <div ref={props.scroll.content} className="grid min-h-full grid-cols-[100cqw] overflow-x-clip">
           <div
@@ -109,6 +109,8 @@ function ScrollingColumn(props: {
           </div>
         </div>
       </ScrollBox>
+      {/* A fade, where the edge would cut through a line. It must not cut the focus ring instead. */}
+      <div className="pointer-events-none absolute inset-x-4 bottom-0 h-5 bg-linear-to-t from-background peer-focus-visible:hidden" />
     </div>
   )
 }

@@ -1,4 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { COPY } from '../../foundation/copy/index.ts'
+import { toast } from '../../foundation/kit/feedback/toaster.tsx'
 import { ALSO_IN_FIELDS, useShortcut } from '../../foundation/shortcuts/index.ts'
 import { storageKeyFor, usePersistedState } from '../../foundation/storage/index.ts'
 import { useMediaQuery } from '../../foundation/use-media-query.ts'
@@ -29,6 +31,8 @@ export function usePanelLayout(conversationId: string, threadId: string | undefi
   function open(onTab: PanelTab): void {
     setTab(onTab)
     setMode('split')
+    // Otherwise a click on a file, or the agent's wait for a sign-in, would show nothing at all.
+    if (!fits) toast(COPY.conversation.panelNarrowHint, { id: 'panel-narrow' })
   }
 
   function toggle(): void {

@@ -33,11 +33,13 @@ function setUp() {
     send: vi.fn(async (_: OutgoingMessage) => ({}) as SendReceipt),
   }
   const power = new Emitter<PowerEvents>()
-  const scheduler = new SavedTaskScheduler({ db, conversations: { create }, threads, power, log: () => {} })
+  const launch = () =>
+    new SavedTaskScheduler({ db, conversations: { create }, threads, power, log: () => {} })
+  const scheduler = launch()
   const savedTasks = savedTasksFacade({ db, scheduler, defaultWorkspace: '/default' })
   const save = (title = 'Report') =>
     savedTasks.save({ conversationId: 'source', title, instruction: 'Sum up', ...DAILY })
-  return { db, create, threads, power, scheduler, savedTasks, save }
+  return { db, create, threads, power, launch, scheduler, savedTasks, save }
 }
 
 test('a due task starts unattended as it was saved, and its run closes once, with its first turn', async () => {
@@ -105,7 +107,7 @@ test('a run that cannot start fails by itself, and a task deleted meanwhile does
 })
 
 test('a paused task runs on request only, and a run that a quit cut short reads as interrupted', async () => {
-  const { scheduler, savedTasks, save } = setUp()
+  const { launch, savedTasks, save } = setUp()
   const { id: savedTaskId } = await save()
   expect(await savedTasks.update({ savedTaskId, state: 'paused', scheduleWeekday: null })).toMatchObject({
     ...DAILY,
@@ -113,9 +115,20 @@ test('a paused task runs on request only, and a run that a quit cut short reads 
   })
   await savedTasks.runNow(savedTaskId)
   await expect(savedTasks.runNow(savedTaskId)).rejects.toThrow('That run has already started.')
-  scheduler.start()
+  launch().start()
   await vi.advanceTimersByTimeAsync(2 * DAY)
   expect(await savedTasks.runs(savedTaskId)).toMatchObject([{ outcome: 'interrupted', error: null }])
+})
+
+test("a run that is asked for before the scheduler starts is not taken for one of the last launch's", async () => {
+  const { launch, savedTasks, save } = setUp()
+  const { id } = await save()
+  await savedTasks.runNow(id)
+  vi.setSystemTime(NINE - 1000)
+  const scheduler = launch()
+  await scheduler.runNow(id)
+  scheduler.start()
+  expect(await savedTasks.runs(id)).toMatchObject([{ outcome: null }, { outcome: 'interrupted' }])
 })
 
 test("without an instruction, the person's first text is saved, however far into the task it comes", async () => {

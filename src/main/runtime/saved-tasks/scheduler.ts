@@ -39,6 +39,7 @@ export class SavedTaskScheduler {
   #timer: NodeJS.Timeout | undefined
   #running = false
   #stopped = false
+  #isReconciled = false
   #unsubscribe = () => {}
 
   constructor(options: SavedTaskSchedulerOptions) {
@@ -50,8 +51,7 @@ export class SavedTaskScheduler {
     this.#stopped = false
     // Timers stand still while the machine sleeps: after a night, ours would be late by that night.
     this.#unsubscribe = this.#options.power.on('resume', () => this.refresh())
-    const count = reconcileInterruptedRuns(this.#db)
-    if (count > 0) this.#options.log({ event: 'saved_task.runs_reconciled', count })
+    this.#reconcileOnce()
     this.refresh()
   }
 
@@ -74,9 +74,23 @@ export class SavedTaskScheduler {
   async runNow(savedTaskId: string): Promise<{ conversationId: string }> {
     const task = requireSavedTask(this.#db, savedTaskId)
     const at = now()
-    const run = claimRun(this.#db, task, at, at)
+    const run = this.#claim(task, at, at)
     if (!run) throw new Error('That run has already started.')
     return this.#execute(task, run)
+  }
+
+  /** Closes the runs that the last quit left open. It would close this launch's too, so it comes before the first. */
+  #reconcileOnce(): void {
+    if (this.#isReconciled) return
+    const count = reconcileInterruptedRuns(this.#db)
+    this.#isReconciled = true
+    if (count > 0) this.#options.log({ event: 'saved_task.runs_reconciled', count })
+  }
+
+  #claim(task: SavedTaskRecord, scheduledFor: number, at: number): SavedTaskRun | undefined {
+    // The page is up before the daemon, so a run can be asked for before `start`.
+    this.#reconcileOnce()
+    return claimRun(this.#db, task, scheduledFor, at)
   }
 
   async #tick(): Promise<void> {
@@ -100,7 +114,7 @@ export class SavedTaskScheduler {
 
   async #runDue(task: SavedTaskRecord, at: number): Promise<void> {
     const { log } = this.#options
-    const run = claimRun(this.#db, task, task.nextRunAt ?? at, at)
+    const run = this.#claim(task, task.nextRunAt ?? at, at)
     if (!run) return
     const lateMs = at - run.scheduledFor
     if (lateMs > GRACE_MS) {

@@ -196,7 +196,8 @@ export interface Page extends Events<PageEvents> {
   reload(): void
   goBack(): void
   goForward(): void
-  stop(): void
+  /** Settles when the page is at rest, or after some seconds when it will not come to rest. Never fails. */
+  stop(): Promise<void>
   /** Closes at once, without running the page's `beforeunload` handler. */
   close(): void
   /** Sends a JSON value of up to 64 MB to the current document, in order. */

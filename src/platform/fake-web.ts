@@ -112,7 +112,7 @@ class FakePage extends Emitter<PageEvents> implements Page {
   goForward() {
     this.#recordCall('page.goForward')
   }
-  stop() {
+  async stop() {
     this.#recordCall('page.stop')
   }
   close() {

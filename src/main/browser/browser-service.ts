@@ -114,7 +114,7 @@ export class BrowserService {
 
   stop(taskId: string): BrowserState {
     const browser = this.#browserOf(taskId)
-    browser.activeTab.page.stop()
+    void browser.activeTab.page.stop()
     return browser.describe()
   }
 

@@ -1,3 +1,4 @@
+import type { Page } from '../../../platform/contract.ts'
 import type { BrowserAction, BrowserActionResult, BrowserTarget } from '../../../shared/browser.ts'
 import { isRecord } from '../../../shared/is-record.ts'
 import { BrowserServiceError } from '../errors.ts'
@@ -36,18 +37,12 @@ export async function execute(
       return browser.describe()
     }
     case 'back':
-      if (!page.canGoBack)
-        throw new BrowserServiceError('NO_HISTORY', 'The active browser tab has no back entry.')
-      await waitForLoad(page, () => page.goBack())
-      return browser.describe()
     case 'forward':
-      if (!page.canGoForward) {
-        throw new BrowserServiceError('NO_HISTORY', 'The active browser tab has no forward entry.')
-      }
-      await waitForLoad(page, () => page.goForward())
-      return browser.describe()
     case 'reload':
-      await waitForLoad(page, () => page.reload())
+      // A click just before may still be navigating: it changes the history, and its end would pass for ours.
+      await page.stop()
+      assertActor()
+      await waitForLoad(page, historyStep(page, action.kind))
       return browser.describe()
 
     case 'read': {
@@ -96,6 +91,13 @@ export async function execute(
       return browser.describe()
   }
   return { kind: 'action', action: action.kind, ok: true }
+}
+
+function historyStep(page: Page, kind: 'back' | 'forward' | 'reload'): () => void {
+  if (kind === 'reload') return () => page.reload()
+  if (kind === 'back' && page.canGoBack) return () => page.goBack()
+  if (kind === 'forward' && page.canGoForward) return () => page.goForward()
+  throw new BrowserServiceError('NO_HISTORY', `The active browser tab has no ${kind} entry.`)
 }
 
 const whereIs = ({ id, page }: Tab) => ({ tabId: id, url: page.url, title: page.title })

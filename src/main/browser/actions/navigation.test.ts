@@ -48,6 +48,30 @@ test('an open right after a click answers with its own page, however far the cli
   }
 })
 
+test('a back during the load that a click began goes back from that page, and answers with where it led', async () => {
+  let requests = 0
+  const { person, open } = await startBrowser({
+    '/': '<title>Home</title><a href=/endless>x</a>',
+    '/endless': '<img src=/hang>',
+    '/hang': () => requests++,
+  })
+  await open('/')
+  await person({ kind: 'click', target: { selector: 'a' } })
+  await expect.poll(() => requests).toBe(1)
+  expect((await person({ kind: 'back' })).tabs).toMatchObject([{ title: 'Home', loading: false }])
+})
+
+test('a reload right after a click that moves within the page answers once it has loaded', async () => {
+  let loads = 0
+  const { person, open } = await startBrowser({
+    '/': (_, response) =>
+      response.end(`<title>Load ${++loads}</title><button onclick="history.pushState(null, '', '#moved')">`),
+  })
+  await open('/')
+  await person({ kind: 'click', target: { selector: 'button' } })
+  expect((await person({ kind: 'reload' })).tabs).toMatchObject([{ title: 'Load 2', loading: false }])
+})
+
 test('no redirect, link or download leads off the web', async () => {
   const { agent, person, open, read, site } = await startBrowser({
     '/': '<a href="http://ada:secret@localhost:1/">Home</a>',

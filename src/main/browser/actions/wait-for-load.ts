@@ -29,7 +29,7 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
     }
     const timer = setTimeout(() => {
       settle(new BrowserServiceError('NAVIGATION_TIMEOUT', 'Browser navigation timed out.'))
-      page.stop()
+      void page.stop()
     }, NAVIGATION_TIMEOUT_MS)
 
     const subscriptions = [

@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { within } from '../../../node/within.ts'
 import type { PageEvents } from '../../contract.ts'
 import type { Emitter } from '../../emitter.ts'
 import { fault } from '../../fault.ts'
@@ -6,6 +8,9 @@ import { toEngineUrl, toPublicUrl } from '../network/app-scheme.ts'
 import { netError, netErrorOf } from '../network/net-errors.ts'
 import { isHttp, type NavigationGate } from '../network/request-interception.ts'
 import { interruptIfStuck } from './page-operations.ts'
+
+const STOP_TIMEOUT_MS = 5000
+const STOP_RETRY_MS = 20
 
 type Failure = Parameters<NavigationGate['documentFailed']>[0]
 
@@ -42,6 +47,8 @@ export class Navigation {
   #started = 0
   /** Whether the last navigation has neither committed nor stopped. */
   #uncommitted = false
+  /** Settles once the last move within the document has been reported, which waits for the history. */
+  #lastMove = Promise.resolve()
   /** The callers of `load` that wait for it to end. */
   readonly #waiting = new Set<(error?: Error) => void>()
 
@@ -51,7 +58,10 @@ export class Navigation {
     const leave = ({ frameId }: { frameId: string }) => {
       if (frameId === top) this.leaving = true
     }
-    session.on('Page.frameRequestedNavigation', leave)
+    session.on('Page.frameRequestedNavigation', request => {
+      // A download or a new window leaves the document in place, and no stop is ever reported for it.
+      if (request.disposition === 'currentTab') leave(request)
+    })
     session.on('Page.frameStartedNavigating', leave)
     session.on('Page.frameNavigated', ({ frame }) => {
       // On an error page the frame has an address of its own.
@@ -59,7 +69,7 @@ export class Navigation {
       if (frame.id === top) this.#arrive(url)
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === top) void this.#moveWithin(url)
+      if (frameId === top) this.#lastMove = this.#moveWithin(url)
     })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === top) void this.#stopped()
@@ -99,6 +109,19 @@ export class Navigation {
     if (!entry || isBlank(entry.url)) return
     this.#requested = requestFor(entry.url)
     await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+
+  /**
+   * One request to stop is not enough: it misses a navigation that the page has asked for but the engine has not
+   * begun, and is refused while one commits. So it is repeated until the engine reports the end.
+   */
+  async stop(): Promise<void> {
+    const deadline = performance.now() + STOP_TIMEOUT_MS
+    while ((this.leaving || this.isLoading) && performance.now() < deadline) {
+      await Promise.allSettled([this.#options.session.send('Page.stopLoading')])
+      await sleep(STOP_RETRY_MS)
+    }
+    await within(STOP_TIMEOUT_MS, this.#lastMove)
   }
 
   /** Whether this is the document that we asked for ourselves. */

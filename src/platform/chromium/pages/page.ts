@@ -163,8 +163,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     fireAndForget(this.#navigation.step(1))
   }
 
-  stop(): void {
-    fireAndForget(this.session.send('Page.stopLoading'))
+  stop(): Promise<void> {
+    return this.#navigation.stop()
   }
 
   close(): void {

@@ -28,7 +28,7 @@ const approvals = new Approvals({
     window: () => undefined,
     preferences: () => DEFAULT_SETTINGS.notifications,
   }),
-  taskOf: () => 'task',
+  conversationForThread: () => 'task',
   events: new TaskEvents(),
   log: () => {},
 })
@@ -37,7 +37,7 @@ let fromDaemon = (_line: string) => {}
 new AgentdClient({
   handlers: hostHandlers({
     db,
-    approvals: approvals.bridge,
+    approvalBridge: approvals.bridge,
     served: { 'browser/requestTakeover': () => ({ acknowledged: true }) },
   }),
   capabilities: { ...CLIENT_CAPABILITIES, modelProxy: false, dynamicTools: false },

@@ -24,7 +24,7 @@ async function start() {
         window: () => undefined,
         preferences: () => DEFAULT_SETTINGS.notifications,
       }),
-      taskOf: () => 'task',
+      conversationForThread: () => 'task',
       events: new TaskEvents(),
       log: () => {},
     })

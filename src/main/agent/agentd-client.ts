@@ -27,11 +27,16 @@ const DEFAULT_REQUEST_TIMEOUT_MS = 120_000
 
 export type AgentLog = (record: { event: string; [field: string]: unknown }) => void
 
+interface ClientInfo {
+  name: string
+  version: string
+}
+
 export interface AgentdClientOptions {
   /** Everything the daemon may ask of us; there is no other way to add to it. */
   handlers: HostHandlers
   capabilities?: ClientCapabilities
-  clientInfo?: { name: string; version: string }
+  clientInfo?: ClientInfo
   requestTimeoutMs?: number
   log?: AgentLog
 }
@@ -51,7 +56,7 @@ type Listener = (params: never) => void
 export class AgentdClient {
   readonly #handlers: ReadonlyMap<string, (params: never) => unknown>
   readonly #capabilities: ClientCapabilities
-  readonly #clientInfo: { name: string; version: string }
+  readonly #clientInfo: ClientInfo
   readonly #requestTimeoutMs: number
   readonly #log: AgentLog
   // Ids go on counting from one daemon to the next, so a late answer never meets a newer request.
@@ -59,7 +64,7 @@ export class AgentdClient {
   readonly #pending = new Map<RpcId, PendingRequest>()
   readonly #listeners = new Map<string, Set<Listener>>()
   #transport: AgentdTransport | undefined
-  #handshake: InitializeResult | undefined
+  #initializeResult: InitializeResult | undefined
 
   constructor(options: AgentdClientOptions) {
     this.#capabilities = options.capabilities ?? CLIENT_CAPABILITIES
@@ -81,7 +86,7 @@ export class AgentdClient {
 
   /** What the daemon said of itself; absent while there is none. */
   get handshake(): InitializeResult | undefined {
-    return this.#handshake
+    return this.#initializeResult
   }
 
   attach(transport: AgentdTransport): void {
@@ -96,7 +101,7 @@ export class AgentdClient {
   detach(reason: Error = new AgentdUnavailableError()): void {
     const transport = this.#transport
     this.#transport = undefined
-    this.#handshake = undefined
+    this.#initializeResult = undefined
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(reason)
     transport?.close()
   }
@@ -111,7 +116,7 @@ export class AgentdClient {
         received: answer.protocolVersion,
       })
     }
-    this.#handshake = answer
+    this.#initializeResult = answer
     this.notifyServer('initialized', {})
     return answer
   }

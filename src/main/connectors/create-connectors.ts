@@ -34,12 +34,14 @@ export interface Connectors {
 }
 
 export function createConnectors({ folder, secrets, account, devFixtures }: ConnectorsOptions): Connectors {
-  const store = new ConnectorSecretStore(folder, secrets)
+  const connectorSecrets = new ConnectorSecretStore(folder, secrets)
   const cloud = new CloudConnectClient({ account })
   const connection = (provider: CloudProviderId) => new CloudSecretProvider(cloud, provider)
   const adapters = [
     new GitHubConnectorAdapter({
-      secrets: cloud.available ? new CompositeSecretProvider(connection('github'), store) : store,
+      secrets: cloud.available
+        ? new CompositeSecretProvider(connection('github'), connectorSecrets)
+        : connectorSecrets,
     }),
     new MacMailConnectorAdapter(),
     new MacCalendarConnectorAdapter(),
@@ -56,7 +58,7 @@ export function createConnectors({ folder, secrets, account, devFixtures }: Conn
   const registry = new ConnectorRegistry()
   for (const adapter of adapters) registry.register(adapter)
   if (devFixtures) registry.register(fixtureConnector())
-  return { registry, cloud, githubToken: new PastedGitHubToken(store) }
+  return { registry, cloud, githubToken: new PastedGitHubToken(connectorSecrets) }
 }
 
 function fixtureConnector(): MemoryConnectorAdapter {

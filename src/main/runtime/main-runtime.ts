@@ -38,7 +38,7 @@ export class MainRuntime {
   readonly #tasks: Tasks
   readonly #retention: RetentionService
   readonly #remoteDeletion: RemoteDeletion
-  #purge = () => {}
+  #purgeHandler = () => {}
 
   constructor(context: BootContext) {
     const { platform, paths, settings, appInfo } = context
@@ -89,7 +89,7 @@ export class MainRuntime {
 
   /** Who deletes the local data, for a person who wants all of it gone. */
   onPurgeRequested(purge: () => void): void {
-    this.#purge = purge
+    this.#purgeHandler = purge
   }
 
   /** Whether a restart now would destroy work, and which. */
@@ -118,9 +118,9 @@ export class MainRuntime {
   }
 
   #afterFirstLink(): void {
-    const { db, missions } = this.#core
+    const { db, missionLoop } = this.#core
     if (!db.readOnly) {
-      missions.start()
+      missionLoop.start()
       this.#tasks.scheduler.start()
       attempt('retention.start_failed', () => this.#retention.start())
     }
@@ -152,7 +152,7 @@ export class MainRuntime {
         threads,
         dialogs,
         remoteDeletion: this.#remoteDeletion,
-        purge: () => this.#purge(),
+        purge: () => this.#purgeHandler(),
       }),
       usage: { window: async ({ from, to }) => usageWindow(db, from, to) },
     }

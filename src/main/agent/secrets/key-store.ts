@@ -3,7 +3,7 @@ import * as z from 'zod'
 import type { Secrets } from '../../../platform/contract.ts'
 import type { SecretStatus } from '../../../shared/accounts.ts'
 import { createLogger } from '../../log/index.ts'
-import { openSecret, sealedEnvelope, sealSecret } from './sealed-envelope.ts'
+import { CURRENT_ENVELOPE_VERSION, openSecret, sealedEnvelope, sealSecret } from './sealed-envelope.ts'
 import { SecretFile } from './secret-file.ts'
 
 export interface KeyStoreOptions {
@@ -106,6 +106,6 @@ export class KeyStore {
 
 const statusOf = (state: SecretStatus['state'], lastValidatedAt: number | null = null): SecretStatus => ({
   state,
-  envelopeVersion: 1,
+  envelopeVersion: CURRENT_ENVELOPE_VERSION,
   lastValidatedAt,
 })

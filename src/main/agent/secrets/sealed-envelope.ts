@@ -4,8 +4,13 @@ import { createLogger, MAIN_EVENTS } from '../../log/index.ts'
 
 const log = createLogger('keychain')
 
+export const CURRENT_ENVELOPE_VERSION = 1
+
 /** A secret as it lies on disk. */
-export const sealedEnvelope = z.object({ ciphertext: z.string(), version: z.literal(1) })
+export const sealedEnvelope = z.object({
+  ciphertext: z.string(),
+  version: z.literal(CURRENT_ENVELOPE_VERSION),
+})
 export type SealedEnvelope = z.infer<typeof sealedEnvelope>
 
 /** Null when this machine cannot seal anything. */
@@ -16,7 +21,7 @@ export async function sealSecret(secrets: Secrets, text: string): Promise<Sealed
   }
   try {
     const sealed = await secrets.encrypt(text)
-    return { ciphertext: Buffer.from(sealed).toString('base64'), version: 1 }
+    return { ciphertext: Buffer.from(sealed).toString('base64'), version: CURRENT_ENVELOPE_VERSION }
   } catch (error) {
     log.error(MAIN_EVENTS.keychainWriteRefused, error, { reason: 'encrypt-failed' })
     return null

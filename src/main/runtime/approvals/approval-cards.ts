@@ -8,8 +8,7 @@ type Listener = (cards: PresentedApproval[]) => void
 
 export interface ApprovalCardsOptions {
   notifier: DesktopNotifier
-  /** The task that a thread belongs to. */
-  taskOf: (threadId: string) => string | undefined
+  conversationForThread: (threadId: string) => string | undefined
   /** Hears when a thread begins to wait for the person, and when its last live card is gone. */
   onWaiting: (threadId: string, waiting: boolean) => void
 }
@@ -17,47 +16,47 @@ export interface ApprovalCardsOptions {
 /** The cards on screen, live and held, in the order in which they came. */
 export class ApprovalCards implements ApprovalPresenter {
   readonly #options: ApprovalCardsOptions
-  readonly #cards = new Map<string, PresentedApproval>()
-  readonly #listeners = new Set<Listener>()
+  readonly #pendingApprovals = new Map<string, PresentedApproval>()
+  readonly #approvalListeners = new Set<Listener>()
 
   constructor(options: ApprovalCardsOptions) {
     this.#options = options
   }
 
   all(): PresentedApproval[] {
-    return [...this.#cards.values()]
+    return [...this.#pendingApprovals.values()]
   }
 
   onChange(listener: Listener): Unsubscribe {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+    this.#approvalListeners.add(listener)
+    return () => this.#approvalListeners.delete(listener)
   }
 
   present(card: PresentedApproval): void {
     this.presentMany([card])
     if (card.held) return
-    const { notifier, taskOf, onWaiting } = this.#options
+    const { notifier, conversationForThread, onWaiting } = this.#options
     onWaiting(card.threadId, true)
-    notifier.approvalRequested(taskOf(card.threadId), describeAction(card.action))
+    notifier.approvalRequested(conversationForThread(card.threadId), describeAction(card.action))
   }
 
   presentMany(cards: PresentedApproval[]): void {
-    for (const card of cards) this.#cards.set(card.requestId, card)
-    this.#tell()
+    for (const card of cards) this.#pendingApprovals.set(card.requestId, card)
+    this.#notifyApprovals()
   }
 
   dismiss(requestId: string): void {
-    const threadId = this.#cards.get(requestId)?.threadId
+    const threadId = this.#pendingApprovals.get(requestId)?.threadId
     if (threadId === undefined) return
-    this.#cards.delete(requestId)
-    this.#tell()
+    this.#pendingApprovals.delete(requestId)
+    this.#notifyApprovals()
     const stillWaits = this.all().some(card => card.threadId === threadId && !card.held)
     if (!stillWaits) this.#options.onWaiting(threadId, false)
   }
 
-  #tell(): void {
+  #notifyApprovals(): void {
     const cards = this.all()
-    for (const listener of [...this.#listeners]) listener(cards)
+    for (const listener of [...this.#approvalListeners]) listener(cards)
     this.#options.notifier.setWaitingCount(new Set(cards.map(({ threadId }) => threadId)).size)
   }
 }

@@ -14,8 +14,7 @@ import { ApprovalCards } from './approval-cards.ts'
 export interface ApprovalsOptions {
   db: DbHandle
   notifier: DesktopNotifier
-  /** The task that a thread belongs to. */
-  taskOf: (threadId: string) => string | undefined
+  conversationForThread: (threadId: string) => string | undefined
   events: TaskEvents
   log: AgentLog
 }
@@ -27,22 +26,22 @@ export class Approvals {
   readonly #cards: ApprovalCards
   readonly #db: DbHandle
   readonly #events: TaskEvents
-  readonly #taskOf: ApprovalsOptions['taskOf']
+  readonly #conversationForThread: ApprovalsOptions['conversationForThread']
 
-  constructor({ db, notifier, taskOf, events, log }: ApprovalsOptions) {
+  constructor({ db, notifier, conversationForThread, events, log }: ApprovalsOptions) {
     this.#db = db
-    this.#taskOf = taskOf
+    this.#conversationForThread = conversationForThread
     this.#events = events
     const cards = new ApprovalCards({
       notifier,
-      taskOf,
+      conversationForThread,
       onWaiting: (threadId, waiting) => events.raise('approvalWaiting', { threadId, waiting }),
     })
     this.#cards = cards
     this.bridge = new ApprovalBridge({
       db,
       presenter: cards,
-      resume: (card, outcome) => this.#resume(card, outcome),
+      resume: (card, outcome) => this.#resumeHeldEffect(card, outcome),
       onHeld: ({ threadId }) => events.raise('effectHeld', { threadId }),
       log,
     })
@@ -59,13 +58,13 @@ export class Approvals {
   }
 
   /** Brings back what earlier runs left waiting. */
-  restore(threadIds: Iterable<string>): void {
-    for (const threadId of threadIds) this.syncThread(threadId)
-    this.bridge.hydrateHolds(threadId => this.#taskOf(threadId) !== undefined)
+  hydrateApprovalContexts(threadIds: Iterable<string>): void {
+    for (const threadId of threadIds) this.syncApprovalContext(threadId)
+    this.bridge.hydrateHolds(threadId => this.#conversationForThread(threadId) !== undefined)
   }
 
   /** To be called whenever a thread is new or its settings have changed. */
-  syncThread(threadId: string): void {
+  syncApprovalContext(threadId: string): void {
     const thread = getThread(this.#db, threadId)
     if (thread) this.bridge.setThreadContext(threadId, thread)
   }
@@ -86,8 +85,11 @@ export class Approvals {
   }
 
   /** Queues what tells the agent of the answer. It has to ask for the action again: nothing old is ever replayed. */
-  #resume({ requestId, threadId, action }: PresentedApproval, outcome: 'approved' | 'declined'): void {
-    const conversationId = this.#taskOf(threadId)
+  #resumeHeldEffect(
+    { requestId, threadId, action }: PresentedApproval,
+    outcome: 'approved' | 'declined',
+  ): void {
+    const conversationId = this.#conversationForThread(threadId)
     if (!conversationId) return
     const prompt = outcome === 'approved' ? heldEffectApprovedPrompt : heldEffectDeclinedPrompt
     try {

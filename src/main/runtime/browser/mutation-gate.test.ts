@@ -16,7 +16,7 @@ const request = {
 function gateThatHears(decision: string, status: ThreadStatus) {
   const requestBrowserApproval = vi.fn(async () => ({ decision }) as ApprovalDecision)
   const gate = new MutationGate({
-    approvals: { requestBrowserApproval },
+    approvalBridge: { requestBrowserApproval },
     threads: { statusOf: () => status },
   })
   const track = <T>(callId: string, args: Record<string, unknown>, perform: () => Promise<T>) =>

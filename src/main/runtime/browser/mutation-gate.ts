@@ -9,7 +9,7 @@ export interface BrowserMutationCall {
 }
 
 export interface MutationGateOptions {
-  approvals: Pick<ApprovalBridge, 'requestBrowserApproval'>
+  approvalBridge: Pick<ApprovalBridge, 'requestBrowserApproval'>
   threads: Pick<ThreadRegistry, 'statusOf'>
 }
 
@@ -43,7 +43,7 @@ export class MutationGate {
     const [call] = this.#browserMutationCalls.get(threadId) ?? []
     if (call?.action.kind !== action) return false
     const origin = request.origin ?? 'unknown origin'
-    const { decision } = await this.#options.approvals.requestBrowserApproval({
+    const { decision } = await this.#options.approvalBridge.requestBrowserApproval({
       threadId,
       turnId: call.turnId,
       callId: call.callId,

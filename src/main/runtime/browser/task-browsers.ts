@@ -18,16 +18,16 @@ export interface TaskBrowsersOptions {
   db: DbHandle
   platform: Pick<Platform, 'outside' | 'profiles'>
   windowRegistry: WindowRegistry
-  approvals: ApprovalBridge
+  approvalBridge: ApprovalBridge
   artifacts: ArtifactStore
   threads: ThreadRegistry
 }
 
 /** Joins the tasks' browsers to the agent, the interface, the approvals and the audit log. A thread's id names one. */
 export function taskBrowsers(options: TaskBrowsersOptions) {
-  const { db, platform, windowRegistry, approvals, artifacts, threads } = options
+  const { db, platform, windowRegistry, approvalBridge, artifacts, threads } = options
   const window = () => windowRegistry.main
-  const gate = new MutationGate({ approvals, threads })
+  const gate = new MutationGate({ approvalBridge, threads })
   const browser = new BrowserService({
     profiles: platform.profiles,
     windowRegistry,
@@ -53,7 +53,7 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
   function requestTakeover({ threadId, tabId, reason }: TakeoverRequest): { acknowledged: boolean } {
     if (browser.connectionState(threadId)?.activeTabId !== tabId) return { acknowledged: false }
     browser.setControl(threadId, 'takeover', 'human')
-    approvals.denyThreadPending(threadId, 'The browser was handed to the person.')
+    approvalBridge.denyThreadPending(threadId, 'The browser was handed to the person.')
     appendAudit(db, { actor: 'agent', kind: 'takeover', threadId, subject: reason, payload: { tabId } })
     return { acknowledged: true }
   }
@@ -67,7 +67,7 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
   return {
     service: browser,
     tool: browserTool({ browser, gate, artifacts, threads }),
-    facade: browserFacade({ db, browser, approvals, threads, window, outside: platform.outside }),
+    facade: browserFacade({ db, browser, approvalBridge, threads, window, outside: platform.outside }),
     requestTakeover,
     clearSessions,
   }

@@ -41,7 +41,7 @@ export class DaemonLink {
   readonly #options: DaemonLinkOptions
   readonly #readyListeners: (() => void)[] = []
   readonly #crashListeners: ((report: CrashReport) => void)[] = []
-  #started: Promise<void> | undefined
+  #startPromise: Promise<void> | undefined
   #isStarting = false
   #isStopping = false
   #hasLinked = false
@@ -101,14 +101,14 @@ export class DaemonLink {
 
   /** Every call gets the one start, also when it has failed; only a retry makes another. */
   start(): Promise<void> {
-    this.#started ??= this.#run()
-    return this.#started
+    this.#startPromise ??= this.#run()
+    return this.#startPromise
   }
 
   /** Joins a start that is under way, and changes nothing while all is well. */
   async retryRuntimeStart(): Promise<RuntimeHealth> {
     const isDown = !this.client.connected || this.health.current.state === 'failed'
-    if (isDown && !this.#isStarting) this.#started = undefined
+    if (isDown && !this.#isStarting) this.#startPromise = undefined
     // The health tells the failure.
     await this.start().catch(() => {})
     return this.health.current
@@ -121,7 +121,7 @@ export class DaemonLink {
   async ready(): Promise<void> {
     while (this.health.current.state === 'starting') await this.health.nextChange()
     if (this.client.handshake && !this.#isStopping) return
-    await this.#started
+    await this.#startPromise
     throw new Error('The execution runtime is not connected yet. Try again in a moment.')
   }
 
@@ -176,7 +176,7 @@ export class DaemonLink {
 
   async #onReady({ restart, recoversStart }: ReadyReport): Promise<void> {
     const { handshake } = this.client
-    if (recoversStart) this.#started = Promise.resolve()
+    if (recoversStart) this.#startPromise = Promise.resolve()
     // After a restart that failed, requests have to wait again: for the resumes.
     if (this.health.current.state === 'failed') this.health.set('starting')
     await resumeThreads(this.client, this.supervisor, this.#options.threadIds())

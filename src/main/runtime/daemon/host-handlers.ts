@@ -6,17 +6,17 @@ import { appendDaemonAudit } from './daemon-audit.ts'
 
 export interface HostServices {
   db: DbHandle
-  approvals: ApprovalBridge
+  approvalBridge: ApprovalBridge
   /** The requests that other parts of the runtime answer. */
   served: HostHandlers
 }
 
 /** What the daemon may ask of us. */
-export const hostHandlers = ({ db, approvals, served }: HostServices): HostHandlers => ({
+export const hostHandlers = ({ db, approvalBridge, served }: HostServices): HostHandlers => ({
   'audit/append': entry => appendDaemonAudit(db, entry),
-  'item/commandExecution/requestApproval': approvals.requestCommandApproval,
-  'item/fileChange/requestApproval': approvals.requestFileChangeApproval,
-  'item/network/requestApproval': approvals.requestNetworkApproval,
+  'item/commandExecution/requestApproval': approvalBridge.requestCommandApproval,
+  'item/fileChange/requestApproval': approvalBridge.requestFileChangeApproval,
+  'item/network/requestApproval': approvalBridge.requestNetworkApproval,
   'item/tool/requestUserInput': () => refuse('Interactive tool input is not enabled.'),
   ...served,
 })

@@ -6,30 +6,30 @@ type Listener = (event: ExecutionEvent) => void
 
 /** Hands live events to the interface's subscriptions, which follow either a thread or a task. */
 export class ExecutionStreams {
-  readonly #ofThreads = new ListenerMap<ExecutionEvent>()
-  readonly #ofConversations = new ListenerMap<ExecutionEvent>()
-  readonly #taskOf: (threadId: string) => string | undefined
+  readonly #threadListeners = new ListenerMap<ExecutionEvent>()
+  readonly #conversationListeners = new ListenerMap<ExecutionEvent>()
+  readonly #conversationForThread: (threadId: string) => string | undefined
 
-  constructor(taskOf: (threadId: string) => string | undefined) {
-    this.#taskOf = taskOf
+  constructor(conversationForThread: (threadId: string) => string | undefined) {
+    this.#conversationForThread = conversationForThread
   }
 
   onThread(threadId: string, listener: Listener): Unsubscribe {
-    return this.#ofThreads.add(threadId, listener)
+    return this.#threadListeners.add(threadId, listener)
   }
 
   onConversation(conversationId: string, listener: Listener): Unsubscribe {
-    return this.#ofConversations.add(conversationId, listener)
+    return this.#conversationListeners.add(conversationId, listener)
   }
 
   /** Reaches the thread's listeners, then those of its task. */
   emit(threadId: string, event: ExecutionEvent): void {
-    this.#ofThreads.call(threadId, event)
-    const conversationId = this.#taskOf(threadId)
+    this.#threadListeners.call(threadId, event)
+    const conversationId = this.#conversationForThread(threadId)
     if (conversationId) this.emitConversation(conversationId, event)
   }
 
   emitConversation(conversationId: string, event: ExecutionEvent): void {
-    this.#ofConversations.call(conversationId, event)
+    this.#conversationListeners.call(conversationId, event)
   }
 }

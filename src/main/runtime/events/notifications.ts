@@ -96,7 +96,7 @@ export function bindNotifications(options: NotificationOptions): void {
   }
 
   function store(threadId: string, item: ThreadItem): void {
-    const conversationId = threads.taskOf(threadId)
+    const conversationId = threads.conversationForThread(threadId)
     if (conversationId) persistItem(db, conversationId, threadId, item)
   }
 
@@ -116,7 +116,7 @@ export function bindNotifications(options: NotificationOptions): void {
   }
 
   function onTurnCompleted({ threadId, turn }: DaemonNotifications['turn/completed']): void {
-    const conversationId = threads.taskOf(threadId)
+    const conversationId = threads.conversationForThread(threadId)
     model.endTurn(turn.id)
     attempt('approval.end_turn_failed', () => approvals.endTurn(turn), { threadId })
     attempt('turn.record_failed', () => {

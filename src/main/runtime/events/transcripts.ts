@@ -89,7 +89,7 @@ export class Transcripts {
   }
 
   #storedItems(threadId: string): ThreadItem[] {
-    const conversationId = this.#options.threads.taskOf(threadId)
+    const conversationId = this.#options.threads.conversationForThread(threadId)
     return conversationId ? messagesAsItems(this.#options.db, conversationId) : []
   }
 }

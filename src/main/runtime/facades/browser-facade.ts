@@ -9,21 +9,22 @@ import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 export interface BrowserFacadeOptions {
   db: DbHandle
   browser: BrowserService
-  approvals: Pick<ApprovalBridge, 'denyThreadPending'>
-  threads: Pick<ThreadRegistry, 'taskOf'>
+  approvalBridge: Pick<ApprovalBridge, 'denyThreadPending'>
+  threads: Pick<ThreadRegistry, 'conversationForThread'>
   outside: Pick<Outside, 'openUrl'>
   window: () => Window | undefined
 }
 
 /** What the person does with a task's browser, through its pane. */
 export function browserFacade(options: BrowserFacadeOptions): Services['browser'] {
-  const { db, browser, approvals, threads, outside, window } = options
+  const { db, browser, approvalBridge, threads, outside, window } = options
   /** The tasks whose pane shows, each with the function that stops watching the interface for it. */
   const shown = new Map<string, (() => void) | undefined>()
 
   async function connect(threadId: string) {
     // A call that was on its way while the task was deleted would make a profile that nothing ever removes.
-    if (!threads.taskOf(threadId)) throw new Error('The task owning this browser no longer exists.')
+    if (!threads.conversationForThread(threadId))
+      throw new Error('The task owning this browser no longer exists.')
     return browser.connect(threadId)
   }
 
@@ -54,7 +55,7 @@ export function browserFacade(options: BrowserFacadeOptions): Services['browser'
     },
     async release({ threadId }) {
       const state = browser.setControl(threadId, 'human', 'human')
-      approvals.denyThreadPending(threadId, 'You took the browser.')
+      approvalBridge.denyThreadPending(threadId, 'You took the browser.')
       return state
     },
     async act({ threadId, action }) {

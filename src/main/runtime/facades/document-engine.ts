@@ -11,7 +11,7 @@ const PRESUMED: DocumentEngineStatus = { available: true, missing: [] }
 export class DocumentEngine {
   readonly #probe: () => Promise<DocumentEngineStatus>
   #cached: { status: DocumentEngineStatus; probedAt: number } | undefined
-  #probing: Promise<DocumentEngineStatus> | undefined
+  #documentEngineProbe: Promise<DocumentEngineStatus> | undefined
 
   constructor(probe: () => Promise<DocumentEngineStatus>) {
     this.#probe = probe
@@ -21,10 +21,10 @@ export class DocumentEngine {
   async status(): Promise<DocumentEngineStatus> {
     if (this.#cached && Date.now() - this.#cached.probedAt < DOCUMENT_ENGINE_TTL_MS)
       return this.#cached.status
-    this.#probing ??= this.#probeNow().finally(() => {
-      this.#probing = undefined
+    this.#documentEngineProbe ??= this.#probeNow().finally(() => {
+      this.#documentEngineProbe = undefined
     })
-    return this.#probing
+    return this.#documentEngineProbe
   }
 
   /** For those who cannot wait: the last answer, however old. A stale one is refreshed for the next caller. */

@@ -51,14 +51,14 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
           'The model and instructions are fixed for this task. Start a new task to change them.',
         )
       await link.request('thread/settings/update', { threadId, tier, effort })
-      approvals.syncThread(threadId)
+      approvals.syncApprovalContext(threadId)
       return transcripts.threadDetail(threadId)
     },
     async setAttended({ threadId, attended }) {
       assertWritable(db)
       setThreadAttended(db, threadId, attended)
       // Before the daemon is asked: trust for a whole task ends with the stored flag, whatever the daemon answers.
-      approvals.syncThread(threadId)
+      approvals.syncApprovalContext(threadId)
       await link.request('thread/settings/update', { threadId, attended })
       return transcripts.threadDetail(threadId)
     },

@@ -31,13 +31,13 @@ function setUp() {
   const { id } = createMissionRun(db, { conversationId: 'mission', limits, wallDeadlineAt: DEADLINE }, 0)
   const tasks = tasksOfThreads(db)
   const events: ExecutionEvent[] = []
-  const taskOf = (threadId: string) => tasks.get(threadId)
-  const streams = new ExecutionStreams(taskOf)
+  const conversationForThread = (threadId: string) => tasks.get(threadId)
+  const streams = new ExecutionStreams(conversationForThread)
   streams.onConversation('mission', event => events.push(event))
   const launch = (): MissionLoop =>
     new MissionLoop({
       db,
-      taskOf,
+      conversationForThread,
       events: new TaskEvents(),
       streams,
       log: () => {},

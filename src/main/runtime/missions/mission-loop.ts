@@ -39,8 +39,7 @@ const SPEND_PUBLISH_MICRO_USD = 10_000
 
 export interface MissionLoopOptions {
   db: DbHandle
-  /** The task that a thread belongs to. */
-  taskOf: (threadId: string) => string | undefined
+  conversationForThread: (threadId: string) => string | undefined
   events: TaskEvents
   streams: ExecutionStreams
   log: AgentLog
@@ -296,13 +295,13 @@ export class MissionLoop {
 
   /** The Mission whose tree the thread is in. */
   #runForThread(threadId: string): MissionRun | undefined {
-    const conversationId = this.#options.taskOf(threadId)
+    const conversationId = this.#options.conversationForThread(threadId)
     return conversationId === undefined ? undefined : missionRootRun(this.#db, conversationId)
   }
 
   /** The Mission of the thread's own task, unless it has ended. */
   #ownLiveRun(threadId: string): MissionRun | undefined {
-    const conversationId = this.#options.taskOf(threadId)
+    const conversationId = this.#options.conversationForThread(threadId)
     const run = conversationId === undefined ? undefined : missionRunForConversation(this.#db, conversationId)
     return run && !isMissionTerminal(run.state) ? run : undefined
   }

@@ -24,12 +24,12 @@ export class Credentials {
   readonly forModel: CredentialProvider
   readonly account: ManagedAccountStore
   readonly #ownKey: ProviderSecretStore
-  readonly #voiceKey: VoiceSecretStore
+  readonly #voiceSecrets: VoiceSecretStore
 
   constructor({ folder, secrets, env }: CredentialsOptions) {
-    this.account = new ManagedAccountStore({ folder, secrets, origin: accountOrigin(env) })
+    this.account = new ManagedAccountStore({ folder, secrets, origin: resolveOrigin(env) })
     this.#ownKey = new ProviderSecretStore(folder, secrets)
-    this.#voiceKey = new VoiceSecretStore(folder, secrets)
+    this.#voiceSecrets = new VoiceSecretStore(folder, secrets)
     this.forModel = firstAvailableCredential(this.account, this.#ownKey)
     this.auth = {
       accountSession: () => null,
@@ -40,13 +40,13 @@ export class Credentials {
 
   /** Seals the keys that came in through the environment. */
   async importKeys(): Promise<void> {
-    await this.#voiceKey.importEnvironmentIfNeeded()
+    await this.#voiceSecrets.importEnvironmentIfNeeded()
     await this.#ownKey.importEnvironmentIfNeeded()
   }
 
   services(model: AnthropicClient): Pick<Services, 'secrets' | 'account' | 'audio'> {
-    const [account, ownKey, voiceKey] = [this.account, this.#ownKey, this.#voiceKey]
-    const transcription = new OpenAITranscriptionService(voiceKey)
+    const [account, ownKey, voiceSecrets] = [this.account, this.#ownKey, this.#voiceSecrets]
+    const transcription = new OpenAITranscriptionService(voiceSecrets)
     return {
       secrets: {
         byoKeyStatus: () => ownKey.status(),
@@ -83,17 +83,17 @@ export class Credentials {
         },
       },
       audio: {
-        status: () => voiceKey.status(),
-        setApiKey: key => voiceKey.setApiKey(key),
-        clearApiKey: () => voiceKey.clear(),
+        status: () => voiceSecrets.status(),
+        setApiKey: key => voiceSecrets.setApiKey(key),
+        clearApiKey: () => voiceSecrets.clear(),
         async testConnection(signal) {
           await transcription.testConnection(signal)
-          return voiceKey.markValidated()
+          return voiceSecrets.markValidated()
         },
         async transcribe(recording) {
           const transcript = await transcription.transcribe(recording)
           // Only the settings page shows it: the text must not wait, nor fail with it.
-          voiceKey.markValidated().catch(() => {})
+          voiceSecrets.markValidated().catch(() => {})
           return transcript
         },
       },
@@ -111,5 +111,5 @@ function keyTestFailure({ status, message }: { status?: number; message: string 
 }
 
 /** Paths are appended to it. Set to nothing, it turns accounts off. */
-const accountOrigin = ({ ORVO_ACCOUNT_ORIGIN = DEFAULT_ACCOUNT_ORIGIN }: NodeJS.ProcessEnv): string =>
+const resolveOrigin = ({ ORVO_ACCOUNT_ORIGIN = DEFAULT_ACCOUNT_ORIGIN }: NodeJS.ProcessEnv): string =>
   ORVO_ACCOUNT_ORIGIN.trim().replace(/\/+$/, '')

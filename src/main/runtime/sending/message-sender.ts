@@ -98,7 +98,7 @@ export class MessageSender {
       )
     } finally {
       // No turn runs whose end would start what was queued meanwhile.
-      if (!this.#options.threads.isBusy(thread.id)) this.#drainer.schedule(thread.id)
+      if (!this.#options.threads.isBusy(thread.id)) this.#drainer.scheduleQueueDrain(thread.id)
     }
   }
 
@@ -108,7 +108,7 @@ export class MessageSender {
     const isNext = countQueuedTurns(db, threadId) === 0
     // Also a message that is steered is queued first, so that it outlives a kill meanwhile.
     const { item, position } = enqueueQueuedTurn(db, { ...message, threadId })
-    if (!threads.isBusy(threadId)) this.#drainer.schedule(threadId)
+    if (!threads.isBusy(threadId)) this.#drainer.scheduleQueueDrain(threadId)
     const turnId = isNext && item.source === 'human' && (await this.#steer(item))
     return turnId
       ? { kind: 'steered', turnId, threadId }

@@ -27,39 +27,42 @@ export interface QueueDrainerOptions {
  */
 export class QueueDrainer {
   readonly #options: QueueDrainerOptions
-  readonly #scheduled = new Set<string>()
-  readonly #draining = new Set<string>()
+  readonly #scheduledQueueDrains = new Set<string>()
+  readonly #drainingQueues = new Set<string>()
 
   constructor(options: QueueDrainerOptions) {
     this.#options = options
     const { db, link, events } = options
-    events.on('messageQueued', ({ threadId }) => this.schedule(threadId))
+    events.on('messageQueued', ({ threadId }) => this.scheduleQueueDrain(threadId))
     // Not after a failed turn: what waits behind it waits for the person.
-    events.on('statusChanged', ({ threadId, status }) => status === 'idle' && this.schedule(threadId))
+    events.on(
+      'statusChanged',
+      ({ threadId, status }) => status === 'idle' && this.scheduleQueueDrain(threadId),
+    )
     link.onReady(() => {
-      for (const threadId of listQueuedThreadIds(db)) this.schedule(threadId)
+      for (const threadId of listQueuedThreadIds(db)) this.scheduleQueueDrain(threadId)
     })
   }
 
-  schedule(threadId: string): void {
-    if (this.#scheduled.has(threadId)) return
-    this.#scheduled.add(threadId)
+  scheduleQueueDrain(threadId: string): void {
+    if (this.#scheduledQueueDrains.has(threadId)) return
+    this.#scheduledQueueDrains.add(threadId)
     setTimeout(() => {
-      this.#scheduled.delete(threadId)
-      void this.#drain(threadId)
+      this.#scheduledQueueDrains.delete(threadId)
+      void this.#drainQueuedTurn(threadId)
     }, DRAIN_DELAY_MS)
   }
 
-  async #drain(threadId: string): Promise<void> {
-    if (this.#draining.has(threadId) || this.#options.link.isStopping) return
-    this.#draining.add(threadId)
+  async #drainQueuedTurn(threadId: string): Promise<void> {
+    if (this.#drainingQueues.has(threadId) || this.#options.link.isStopping) return
+    this.#drainingQueues.add(threadId)
     try {
       await this.#startOldest(threadId)
     } catch (error) {
       // The message stays first in line for the next trigger.
       log.warn('queue.drain_failed', { threadId, message: errMessage(error) })
     } finally {
-      this.#draining.delete(threadId)
+      this.#drainingQueues.delete(threadId)
     }
   }
 
@@ -81,6 +84,6 @@ export class QueueDrainer {
       throw error
     })
     deleteQueuedTurn(db, message.id)
-    if (turn.status !== 'running') this.schedule(threadId)
+    if (turn.status !== 'running') this.scheduleQueueDrain(threadId)
   }
 }

@@ -74,12 +74,13 @@ export async function createTask(input: NewConversation, options: TaskCreation):
       attended,
     })
     threads.add(threadId, task.id)
-    approvals.syncThread(threadId)
+    approvals.syncApprovalContext(threadId)
     if (task.mission) beginMission(db, task.id, task.mission)
     tools.declare(threadId, executionConfig.dynamicTools)
   } catch (error) {
     // Only rows of our own making: an id that was taken belongs to another task.
-    if (threads.taskOf(threadId)) attempt('task.discard_failed', () => deleteConversation(db, task.id))
+    if (threads.conversationForThread(threadId))
+      attempt('task.discard_failed', () => deleteConversation(db, task.id))
     threads.remove(threadId)
     // The first failure is the one to tell.
     await link.deleteThread(threadId).catch(() => {})

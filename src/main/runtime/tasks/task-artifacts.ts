@@ -20,16 +20,16 @@ interface TaskArtifacts {
 /** Where a task's life meets the artifact store: a message, a model request, a file the agent makes, its removal. */
 export const taskArtifacts = (
   store: ArtifactStore,
-  taskOf: (threadId: string) => string | undefined,
+  conversationForThread: (threadId: string) => string | undefined,
 ): TaskArtifacts => ({
   checkAttachments(conversationId, parts) {
     const refs = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact] : []))
     return withReason('BAD_REQUEST', () => store.assertReferences(refs, conversationId))
   },
   resolveBody: (body, { threadId }) =>
-    resolveArtifactMarkers(store, body, taskOf(threadId)).catch(refuseRequest),
+    resolveArtifactMarkers(store, body, conversationForThread(threadId)).catch(refuseRequest),
   async create({ threadId, turnId, name, format, content, sourceReferences }) {
-    const conversationId = taskOf(threadId)
+    const conversationId = conversationForThread(threadId)
     if (!conversationId) throw new RpcCallError(RpcError.ThreadNotFound, 'Artifact owner task was not found.')
     const text = { conversationId, producerTurnId: turnId, name, format, content, sourceReferences }
     return { artifact: await store.createGenerated(text).catch(explainNotSaved) }

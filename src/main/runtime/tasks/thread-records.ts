@@ -21,7 +21,7 @@ export const usageForThread = (row: ThreadRecord): TokenUsage => ({
 
 export const toThreadSummary = (row: ThreadRecord, threads: ThreadRegistry): ThreadSummary => ({
   id: row.id,
-  conversationId: threads.taskOf(row.id) ?? '',
+  conversationId: threads.conversationForThread(row.id) ?? '',
   kind: row.kind,
   status: threads.statusOf(row.id),
   attended: row.attended,

@@ -32,7 +32,8 @@ export class ThreadRegistry {
     return [...this.#threads.keys()]
   }
 
-  readonly taskOf = (threadId: string): string | undefined => this.#threads.get(threadId)?.conversationId
+  readonly conversationForThread = (threadId: string): string | undefined =>
+    this.#threads.get(threadId)?.conversationId
 
   statusOf(threadId: string): ThreadStatus {
     return this.#threads.get(threadId)?.status ?? 'idle'

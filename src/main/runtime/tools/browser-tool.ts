@@ -9,7 +9,7 @@ export interface BrowserToolOptions {
   browser: BrowserService
   gate: MutationGate
   artifacts: Pick<ArtifactStore, 'createGeneratedBinary'>
-  threads: Pick<ThreadRegistry, 'taskOf'>
+  threads: Pick<ThreadRegistry, 'conversationForThread'>
 }
 
 const NOT_THE_AGENTS = {
@@ -21,7 +21,7 @@ const NOT_THE_AGENTS = {
 
 /** Lets the agent drive its task's browser, which the first call opens. */
 export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOptions): ToolHandler {
-  return async ({ threadId, turnId, callId, args }) => {
+  return async function handleBrowserTool({ threadId, turnId, callId, args }) {
     const action = browserAction(args)
     const { control } = await browser.connect(threadId)
     if (control !== 'agent') return dynamicToolResult(false, NOT_THE_AGENTS[control])
@@ -32,7 +32,7 @@ export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOp
       : perform())
     if (!('kind' in result) || result.kind !== 'screenshot') return dynamicToolResult(true, result)
 
-    const conversationId = threads.taskOf(threadId)
+    const conversationId = threads.conversationForThread(threadId)
     if (!conversationId) return dynamicToolResult(false, 'The task owning this browser no longer exists.')
     const { url, width, height } = result
     const artifact = await artifacts.createGeneratedBinary({

@@ -9,13 +9,13 @@ import { dynamicToolResult, type ToolCall, type ToolHandler } from './tool-call.
 export interface ConnectorToolOptions {
   db: DbHandle
   connectors: LoadConnectors
-  approvals: Pick<ApprovalBridge, 'requestConnectorApproval'>
+  approvalBridge: Pick<ApprovalBridge, 'requestConnectorApproval'>
 }
 
 const log = createLogger('runtime')
 
 /** Lists, inspects and invokes the person's connected services. A read runs at once; a write asks the person first. */
-export function connectorTool({ db, connectors, approvals }: ConnectorToolOptions): ToolHandler {
+export function connectorTool({ db, connectors, approvalBridge }: ConnectorToolOptions): ToolHandler {
   return async function handleConnectorTool(call) {
     const { registry } = await connectors()
     const action = requiredString(call.args, 'action', 20)
@@ -38,7 +38,7 @@ export function connectorTool({ db, connectors, approvals }: ConnectorToolOption
 
     const { risk, allowTaskGrant = false } = declared
     if (risk === 'write') {
-      const { decision } = await approvals.requestConnectorApproval({
+      const { decision } = await approvalBridge.requestConnectorApproval({
         threadId,
         turnId,
         callId,

@@ -15,7 +15,7 @@ function setUp(handlers: ToolHandlers = {}) {
   const served = () => dynamicToolResult(true, 'served')
   const dispatcher = new ToolDispatcher({
     db,
-    taskOf: threadId => tasks.get(threadId),
+    conversationForThread: threadId => tasks.get(threadId),
     handlers: { memory_commit: memoryCommitTool(db), browser: served, create_task: served, ...handlers },
   })
   const call = async (task: string, tool: string, args?: unknown) => {

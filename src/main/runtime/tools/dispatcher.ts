@@ -10,22 +10,21 @@ type ToolRequest = HostRequests['item/tool/call'][0]
 
 export interface ToolDispatcherOptions {
   db: DbHandle
-  /** The task that a thread belongs to. */
-  taskOf: (threadId: string) => string | undefined
+  conversationForThread: (threadId: string) => string | undefined
   handlers: ToolHandlers
 }
 
 /** Serves the daemon's calls of dynamic tools: checks that the task may use the tool, then runs its handler. */
 export class ToolDispatcher {
   readonly #db: DbHandle
-  readonly #taskOf: ToolDispatcherOptions['taskOf']
+  readonly #conversationForThread: ToolDispatcherOptions['conversationForThread']
   readonly #handlers = new Map<string, ToolHandler>()
   /** The tools of each thread that was started since this launch. */
   readonly #threadTools = new Map<string, ReadonlySet<string>>()
 
-  constructor({ db, taskOf, handlers }: ToolDispatcherOptions) {
+  constructor({ db, conversationForThread, handlers }: ToolDispatcherOptions) {
     this.#db = db
-    this.#taskOf = taskOf
+    this.#conversationForThread = conversationForThread
     this.serve(handlers)
   }
 
@@ -47,7 +46,7 @@ export class ToolDispatcher {
   async handleDynamicTool(request: ToolRequest): Promise<DynamicToolResult> {
     try {
       const { threadId, turnId, callId } = request
-      const conversationId = this.#taskOf(threadId)
+      const conversationId = this.#conversationForThread(threadId)
       if (!conversationId) throw new Error('The task owning this tool call no longer exists.')
       const handler = this.#permittedHandler(request, conversationId)
       return await handler({ threadId, turnId, callId, conversationId, args: objectValue(request.arguments) })

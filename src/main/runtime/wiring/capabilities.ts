@@ -14,14 +14,14 @@ export type Capabilities = ReturnType<typeof wireCapabilities>
 /** What the agent works with outside the daemon: files, documents, the browser and the person's services. */
 export function wireCapabilities(core: Core) {
   const { db, platform, paths, windowRegistry, devFixtures, credentials, threads, events } = core
-  const approvals = core.approvals.bridge
-  const { taskOf } = threads
+  const approvalBridge = core.approvals.bridge
+  const { conversationForThread } = threads
 
   const artifacts = new ArtifactStore(paths.artifacts, paths.artifactReveals)
   const documentEngine = new DocumentEngine(() => probeDocumentEngine(paths.runtimeDir))
   const office = new OfficeTools(artifacts, paths.runtimeDir)
   events.on('taskStopped', ({ threadId }) => office.abort(threadId))
-  const browsers = taskBrowsers({ db, platform, windowRegistry, approvals, artifacts, threads })
+  const browsers = taskBrowsers({ db, platform, windowRegistry, approvalBridge, artifacts, threads })
   const connectors = lazyConnectors({
     folder: paths.root,
     secrets: platform.secrets,
@@ -30,15 +30,15 @@ export function wireCapabilities(core: Core) {
   })
   const tools = new ToolDispatcher({
     db,
-    taskOf,
+    conversationForThread,
     handlers: {
       ...office.handlers,
       browser: browsers.tool,
-      connector: connectorTool({ db, connectors, approvals }),
+      connector: connectorTool({ db, connectors, approvalBridge }),
       memory_commit: memoryCommitTool(db),
     },
   })
   events.on('threadRemoved', ({ threadId }) => tools.forgetThread(threadId))
-  const files = taskArtifacts(artifacts, taskOf)
+  const files = taskArtifacts(artifacts, conversationForThread)
   return { artifacts, files, documentEngine, office, browsers, connectors, tools }
 }

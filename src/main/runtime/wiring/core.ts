@@ -48,14 +48,26 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
     preferences: () => settings.current.notifications,
   })
   const threads = new ThreadRegistry(tasksOfThreads(db))
-  const { taskOf } = threads
+  const { conversationForThread } = threads
   const events = new TaskEvents()
-  const streams = new ExecutionStreams(taskOf)
-  const approvals = new Approvals({ db, notifier, taskOf, events, log: logTo('approval.event') })
-  const missions = new MissionLoop({ db, taskOf, events, streams, log: logTo('mission.event') })
-  bindMissions(missions, events, platform.power)
+  const streams = new ExecutionStreams(conversationForThread)
+  const approvals = new Approvals({
+    db,
+    notifier,
+    conversationForThread,
+    events,
+    log: logTo('approval.event'),
+  })
+  const missionLoop = new MissionLoop({
+    db,
+    conversationForThread,
+    events,
+    streams,
+    log: logTo('mission.event'),
+  })
+  bindMissions(missionLoop, events, platform.power)
   // Only now: a Mission has to hear of the cards that earlier runs left waiting.
-  if (!db.readOnly) approvals.restore(threads.ids())
+  if (!db.readOnly) approvals.hydrateApprovalContexts(threads.ids())
 
   return {
     ...context,
@@ -68,6 +80,6 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
     events,
     streams,
     approvals,
-    missions,
+    missionLoop,
   }
 }

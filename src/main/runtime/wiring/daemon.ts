@@ -14,7 +14,7 @@ export function wireDaemon(
   startSteps: Pick<DaemonLinkOptions, 'beforeStart' | 'afterFirstLink'>,
 ) {
   const { db, platform, paths, agentdModule, appInfo, devFixtures } = core
-  const { credentials, notifier, threads, events, streams, approvals, missions } = core
+  const { credentials, notifier, threads, events, streams, approvals, missionLoop } = core
 
   const link: DaemonLink = new DaemonLink({
     ...startSteps,
@@ -27,7 +27,7 @@ export function wireDaemon(
     threadIds: () => threads.ids(),
     handlers: hostHandlers({
       db,
-      approvals: approvals.bridge,
+      approvalBridge: approvals.bridge,
       served: {
         'model/request': request => model.proxy.handleModelRequest(request),
         'artifact/create': files.create,
@@ -44,8 +44,8 @@ export function wireDaemon(
     events,
     env: process.env,
     resolveBody: files.resolveBody,
-    missionBudget: threadId => missions.budgetForThread(threadId),
-    onMissionSpendRefused: threadId => missions.noteSpendRefused(threadId),
+    missionBudget: threadId => missionLoop.budgetForThread(threadId),
+    onMissionSpendRefused: threadId => missionLoop.noteSpendRefused(threadId),
   })
   bindNotifications({ db, link, threads, streams, events, approvals, model, notifier })
   // Lets a harness that has attached a debugger crash the daemon.

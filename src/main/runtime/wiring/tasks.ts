@@ -18,7 +18,7 @@ export type Tasks = ReturnType<typeof wireTasks>
 
 /** Tasks and their messages, and the two that start them in the person's place: other tasks, and the scheduler. */
 export function wireTasks(core: Core, capabilities: Capabilities, { link, model }: Daemon) {
-  const { db, platform, paths, settingsView, devFixtures, threads, events, streams, approvals, missions } =
+  const { db, platform, paths, settingsView, devFixtures, threads, events, streams, approvals, missionLoop } =
     core
   const { files, documentEngine, browsers, connectors, tools } = capabilities
 
@@ -36,13 +36,13 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     checkAttachments: files.checkAttachments,
     checkWorkspace: cwd => isolatedTasks.assertWorkspacePresent(cwd),
   })
-  const threadsService = threadsFacade({ ...shared, sender })
+  const threadService = threadsFacade({ ...shared, sender })
   const conversations = conversationsFacade({
     ...shared,
     tools,
     dialogs: platform.dialogs,
     defaultWorkspace: paths.workspace,
-    missionOf: conversationId => missions.snapshot(conversationId),
+    missionOf: conversationId => missionLoop.snapshot(conversationId),
     beforeRemoval: [
       ({ conversationId }) => isolatedTasks.discardWorktree(conversationId),
       closeSavedRunOfDeletedTask(db),
@@ -55,7 +55,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
   tools.serve(coordinationTools({ ...tasks, threads, sender, isolatedTasks, fixtureRepository }))
   const scheduler = new SavedTaskScheduler({
     ...tasks,
-    threads: threadsService,
+    threads: threadService,
     power: platform.power,
     log: logTo('saved_task.event'),
   })
@@ -65,7 +65,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     scheduler,
     facades: {
       conversations,
-      threads: threadsService,
+      threads: threadService,
       savedTasks: savedTasksFacade({ ...tasks, scheduler }),
     },
   }

@@ -33,12 +33,12 @@ export class WorktreeManager {
 
   /** Whether a real path lies among the managed worktrees, be it there still or not. */
   manages(path: string): boolean {
-    return isBelow(this.#root, path)
+    return isBelow(this.#ensureRoot(), path)
   }
 
   /** What the receipt files say. The worktrees may be gone or changed: every operation checks that first. */
   receipts(): Promise<WorktreeReceipt[]> {
-    return readReceipts(this.#root)
+    return readReceipts(this.#ensureRoot())
   }
 
   /** An owner's integration worktrees, without those that were removed behind our back or whose receipt is forged. */
@@ -46,7 +46,9 @@ export class WorktreeManager {
     const claimed = (await this.receipts()).filter(
       receipt => receipt.kind === 'integration' && receipt.taskId === taskId,
     )
-    const verdicts = await Promise.allSettled(claimed.map(receipt => verifyReceipt(this.#root, receipt)))
+    const verdicts = await Promise.allSettled(
+      claimed.map(receipt => verifyReceipt(this.#ensureRoot(), receipt)),
+    )
     return claimed.filter((_, index) => verdicts[index]?.status === 'fulfilled')
   }
 
@@ -62,7 +64,7 @@ export class WorktreeManager {
     baseRef = 'HEAD',
   ): Promise<WorktreeReceipt> {
     const git = gitIn(repository.repositoryRoot)
-    const [first, other] = integrationPlaces(this.#root, taskId, repository.commonGitDir)
+    const [first, other] = integrationPlaces(this.#ensureRoot(), taskId, repository.commonGitDir)
     const place = existsSync(first.path) ? other : first
     const requested = await resolveCommit(git, baseRef)
     const baseCommit = (await branchTip(git, place.branch)) ?? requested
@@ -74,12 +76,12 @@ export class WorktreeManager {
     const git = await this.#open(integration, 'integration')
     if ((await statusOf(git)).length > 0)
       throw new Error('The integration worktree must be clean before a child is forked.')
-    const place = childPlace(this.#root, integration.taskId, childId)
+    const place = childPlace(this.#ensureRoot(), integration.taskId, childId)
     return this.#add({ ...integration, kind: 'child', ...place, baseCommit: await headOf(git), childId })
   }
 
   async inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
-    return inspectWorktree(await this.#open(receipt), receipt, this.#root)
+    return inspectWorktree(await this.#open(receipt), receipt, this.#ensureRoot())
   }
 
   async status(receipt: WorktreeReceipt): Promise<GitStatusEntry[]> {
@@ -110,8 +112,8 @@ export class WorktreeManager {
     if (!discardChanges && (await operationState(git)).length > 0)
       throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
     await git(['worktree', 'remove', ...(discardChanges ? ['--force'] : []), '--', receipt.path])
-    await deleteReceipt(this.#root, receipt)
-    await removeEmptyParents(receipt.path, this.#root)
+    await deleteReceipt(this.#ensureRoot(), receipt)
+    await removeEmptyParents(receipt.path, this.#ensureRoot())
   }
 
   async #add(receipt: WorktreeReceipt): Promise<WorktreeReceipt> {
@@ -124,7 +126,7 @@ export class WorktreeManager {
       await git(['worktree', 'add', '--no-checkout', ...where])
       await this.#checkOut(receipt)
     } catch (error) {
-      await removeEmptyParents(path, this.#root)
+      await removeEmptyParents(path, this.#ensureRoot())
       throw error
     }
     return receipt
@@ -135,7 +137,7 @@ export class WorktreeManager {
     try {
       const git = await this.#open(receipt)
       await git(['reset', '--hard', '--quiet'])
-      await writeReceipt(this.#root, receipt)
+      await writeReceipt(this.#ensureRoot(), receipt)
     } catch (error) {
       // The first failure is the one to report.
       await gitIn(receipt.repositoryRoot)(['worktree', 'remove', '--force', '--', receipt.path]).catch(
@@ -147,11 +149,11 @@ export class WorktreeManager {
 
   async #open(receipt: WorktreeReceipt, kind = receipt.kind): Promise<Git> {
     if (receipt.kind !== kind) throw new Error(`A ${kind} worktree is required.`)
-    await verifyReceipt(this.#root, receipt)
+    await verifyReceipt(this.#ensureRoot(), receipt)
     return guardedGit(receipt.path)
   }
 
-  get #root(): string {
+  #ensureRoot(): string {
     if (this.#realRoot === undefined) {
       mkdirSync(this.#configuredRoot, { recursive: true, mode: 0o700 })
       this.#realRoot = usableRoot(realpathSync(this.#configuredRoot))

@@ -26,14 +26,14 @@ type SpecOf = (args: ToolArguments) => object
 /** The tools that make a Word, PowerPoint or Excel file and store it, with its rendered pages, as an artifact. */
 export class OfficeTools {
   readonly handlers: ToolHandlers = {
-    create_document: call => this.#run(call, documentSpec),
-    create_presentation: call => this.#run(call, presentationSpec),
-    create_spreadsheet: call => this.#run(call, spreadsheetSpec),
+    create_document: call => this.#handleOfficeTool(call, documentSpec),
+    create_presentation: call => this.#handleOfficeTool(call, presentationSpec),
+    create_spreadsheet: call => this.#handleOfficeTool(call, spreadsheetSpec),
   }
   readonly #artifacts: Pick<ArtifactStore, 'createGeneratedOffice'>
   readonly #tempRoot: string
   /** The running call of each thread. */
-  readonly #operations = new Map<string, AbortController>()
+  readonly #officeOperations = new Map<string, AbortController>()
 
   constructor(artifacts: Pick<ArtifactStore, 'createGeneratedOffice'>, tempRoot: string) {
     this.#artifacts = artifacts
@@ -41,27 +41,27 @@ export class OfficeTools {
   }
 
   get isBusy(): boolean {
-    return this.#operations.size > 0
+    return this.#officeOperations.size > 0
   }
 
   abort(threadId: string): void {
-    this.#operations.get(threadId)?.abort()
+    this.#officeOperations.get(threadId)?.abort()
   }
 
   abortAll(): void {
-    for (const operation of this.#operations.values()) operation.abort()
+    for (const operation of this.#officeOperations.values()) operation.abort()
   }
 
-  async #run(call: ToolCall, specOf: SpecOf): Promise<DynamicToolResult> {
+  async #handleOfficeTool(call: ToolCall, specOf: SpecOf): Promise<DynamicToolResult> {
     const { threadId } = call
     // The daemon makes one call at a time, so it has given up on one that is still running.
     this.abort(threadId)
     const operation = new AbortController()
-    this.#operations.set(threadId, operation)
+    this.#officeOperations.set(threadId, operation)
     try {
       return await this.#create(call, specOf(call.args), operation.signal)
     } finally {
-      if (this.#operations.get(threadId) === operation) this.#operations.delete(threadId)
+      if (this.#officeOperations.get(threadId) === operation) this.#officeOperations.delete(threadId)
     }
   }
 

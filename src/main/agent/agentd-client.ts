@@ -20,12 +20,11 @@ import {
   type RpcResponse,
 } from '../../shared/daemon/rpc.ts'
 import { redactForLog } from '../log/redact.ts'
+import type { AgentLog } from './agent-log.ts'
 import { type AgentdTransport, AgentdUnavailableError } from './agentd-transport.ts'
 import { CLIENT_CAPABILITIES, type HostHandlers, missingCapabilityHandlers } from './client-capabilities.ts'
 
 const DEFAULT_REQUEST_TIMEOUT_MS = 120_000
-
-export type AgentLog = (record: { event: string; [field: string]: unknown }) => void
 
 interface ClientInfo {
   name: string

@@ -3,7 +3,8 @@ import type { Utilities, Utility } from '../../platform/contract.ts'
 import { BRAND } from '../../shared/brand.ts'
 import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
 import { errMessage } from '../../shared/err-message.ts'
-import type { AgentdClient, AgentLog } from './agentd-client.ts'
+import type { AgentLog } from './agent-log.ts'
+import type { AgentdClient } from './agentd-client.ts'
 import { AgentdUnavailableError, utilityTransport } from './agentd-transport.ts'
 
 const SPAWN_TIMEOUT_MS = 10_000

@@ -23,11 +23,11 @@ export function fingerprintNetwork(request: NetworkApprovalRequest): string {
 
 export function fingerprintConnector(request: ConnectorApprovalRequest): string {
   const { connectorId, operation, inputSummary } = request
-  return fingerprintOf(['connector', ...[connectorId, operation, inputSummary].map(inOneForm)])
+  return fingerprintOf(['connector', ...[connectorId, operation, inputSummary].map(toNfc)])
 }
 
 export function fingerprintBrowser({ action, origin, tabId, inputSummary }: BrowserApprovalRequest): string {
-  return fingerprintOf(['browser', ...[action, origin, tabId, inputSummary].map(inOneForm)])
+  return fingerprintOf(['browser', ...[action, origin, tabId, inputSummary].map(toNfc)])
 }
 
-const inOneForm = (text: string): string => text.normalize('NFC')
+const toNfc = (text: string): string => text.normalize('NFC')

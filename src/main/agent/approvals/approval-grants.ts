@@ -1,7 +1,7 @@
 import { now } from '../../../shared/identifiers.ts'
 import type { GrantOffer, PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
-import type { AgentLog } from '../agentd-client.ts'
+import type { AgentLog } from '../agent-log.ts'
 
 const APPROVAL_GRANT_TTL_MS = 30 * 60_000
 const TASK_GRANT_TTL_MS = 60 * 60_000

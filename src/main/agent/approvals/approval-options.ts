@@ -1,6 +1,6 @@
 import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import type { DbHandle } from '../../db/index.ts'
-import type { AgentLog } from '../agentd-client.ts'
+import type { AgentLog } from '../agent-log.ts'
 
 /** Puts cards in front of the person. A card that becomes held is dismissed, and presented again under the same id. */
 export interface ApprovalPresenter {

@@ -13,6 +13,9 @@ export interface ConnectorApprovalRequest extends ApprovalRequestBase {
   inputSummary: string
 }
 
+/** The origin of a page whose address is not known. Nothing is ever allowed on it beforehand. */
+export const UNKNOWN_ORIGIN = 'unknown origin'
+
 /** Asks about one thing that the agent wants to do on a page. */
 export interface BrowserApprovalRequest extends ApprovalRequestBase {
   action: string

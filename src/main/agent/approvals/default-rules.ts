@@ -1,8 +1,5 @@
 import type { DisplayToken, GrantOffer } from '../../../shared/tasks/approvals.ts'
-import type { AskableAction } from './approval-requests.ts'
-
-/** The origin of a page whose address is not known. Nothing is ever allowed on it beforehand. */
-const UNKNOWN_ORIGIN = 'unknown origin'
+import { type AskableAction, UNKNOWN_ORIGIN } from './approval-requests.ts'
 
 const FORCE_PUSH = new Set(['--force', '--force-with-lease', '-f'])
 /** Programs that schedule other programs to run later, unattended. */

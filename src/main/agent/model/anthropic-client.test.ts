@@ -66,17 +66,23 @@ test('an answer arrives event by event, and is priced', async () => {
 
 /** What the provider sends in place of the rest of an answer, or before its first word. */
 const sends =
-  (event: object & { type: string }): Answer =>
-  response => {
+  (event: object & { type: string }, wasHeard: () => boolean): Answer =>
+  async response => {
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`)
-    setTimeout(() => response.destroy(), 50)
+    // A connection that breaks takes along what was not read yet.
+    await vi.waitUntil(wasHeard, { timeout: 10_000 })
+    response.destroy()
   }
 
 test('a provider that is alive is heard, and one that is overloaded is asked again', async () => {
   const { ask, events, log } = connect()
   const overloaded = { type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }
-  service.model(sends({ type: 'ping' }), sends(overloaded), ANSWER)
+  service.model(
+    sends({ type: 'ping' }, () => events.includes('ping')),
+    sends(overloaded, () => log.mock.calls.length === 2),
+    ANSWER,
+  )
   expect(await ask()).toMatchObject({ kind: 'completed' })
   expect(events.slice(0, 2)).toEqual(['ping', 'message_start'])
   expect(log.mock.calls.map(([{ status }]) => status)).toEqual([undefined, 529])

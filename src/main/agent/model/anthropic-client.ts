@@ -7,7 +7,7 @@ import type {
 } from '@anthropic-ai/sdk/resources/beta/messages'
 import { PROVIDER_ORIGIN } from '../../../shared/brand.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'
-import type { AgentLog } from '../agentd-client.ts'
+import type { AgentLog } from '../agent-log.ts'
 import { sameOriginFetch } from '../same-origin-fetch.ts'
 import { classifyError } from './classify-error.ts'
 import {
@@ -16,10 +16,10 @@ import {
   credentialSourceOf,
   type ProviderCredential,
 } from './credentials.ts'
-import { replaceHalfCharacters } from './half-characters.ts'
-import { hearPings } from './hear-pings.ts'
-import { keepWaiting } from './keep-waiting.ts'
+import { withKeepAlive } from './keep-alive.ts'
+import { replaceLoneSurrogates } from './lone-surrogates.ts'
 import type { ModelRequestBody } from './normalize-request-body.ts'
+import { pingMiddleware } from './ping-middleware.ts'
 import { estimateMicroUsd } from './prices.ts'
 import { toTokenUsage } from './reported-usage.ts'
 import { type CacheReport, cacheReport } from './usage-ledger.ts'
@@ -68,7 +68,7 @@ export type StreamResult =
 /** Sends model requests to the provider, or to the account's service in its place. */
 export class AnthropicClient {
   readonly #options: Required<AnthropicClientOptions>
-  #library: Anthropic | undefined
+  #sdk: Anthropic | undefined
 
   constructor({
     credentials,
@@ -84,7 +84,7 @@ export class AnthropicClient {
 
   /** Forgets the key that was last used. The next request asks for its own, as every one does. */
   invalidateCredential(): void {
-    this.#library = undefined
+    this.#sdk = undefined
   }
 
   async hasCredential(): Promise<boolean> {
@@ -98,8 +98,8 @@ export class AnthropicClient {
     const credential = await credentials.getCredential()
     if (!credential?.apiKey) return { ok: false, message: 'No provider key is configured.' }
     try {
-      const library = await newLibrary(credential, this.#options.requestTimeoutMs)
-      await library.models.list({ limit: 1 })
+      const sdk = await createSdk(credential, this.#options.requestTimeoutMs)
+      await sdk.models.list({ limit: 1 })
       return { ok: true }
     } catch (error) {
       const { message, status } = await classifyError(error, credential.apiKey)
@@ -113,7 +113,7 @@ export class AnthropicClient {
     const { log, maxRetries, sleep } = this.#options
     const credential = await this.#options.credentials.getCredential()
     if (!credential?.apiKey) return { kind: 'no_credential' }
-    const library = await this.#libraryFor(credential)
+    const sdk = await this.#sdkFor(credential)
     onCredentialSource?.(credentialSourceOf(credential))
 
     for (let attempt = 0; ; attempt++) {
@@ -121,9 +121,9 @@ export class AnthropicClient {
       let hasRelayed = false
       try {
         // Its parameters are the daemon's, which the provider checks.
-        const stream = library.beta.messages.stream(body as unknown as BetaMessageStreamParams, {
+        const stream = sdk.beta.messages.stream(body as unknown as BetaMessageStreamParams, {
           signal,
-          middleware: [hearPings(() => onEvent({ type: 'ping' }))],
+          middleware: [pingMiddleware(() => onEvent({ type: 'ping' }))],
         })
         // Relayed synchronously: the library later mutates these events while it assembles the message.
         stream.on('streamEvent', event => {
@@ -140,7 +140,7 @@ export class AnthropicClient {
         if (!retryable || hasRelayed || attempt >= maxRetries || delay > MAX_RETRY_AFTER_MS) {
           return { kind: 'error', ...failure }
         }
-        await keepWaiting(sleep(delay, signal), onEvent)
+        await withKeepAlive(sleep(delay, signal), onEvent)
       }
     }
   }
@@ -152,12 +152,12 @@ export class AnthropicClient {
   }
 
   /** The client is cached for each credential; the credential may change from one request to the next. */
-  async #libraryFor(credential: ProviderCredential): Promise<Anthropic> {
+  async #sdkFor(credential: ProviderCredential): Promise<Anthropic> {
     const { apiKey, baseUrl = PROVIDER_ORIGIN } = credential
-    if (this.#library?.apiKey !== apiKey || this.#library.baseURL !== baseUrl) {
-      this.#library = await newLibrary(credential, this.#options.requestTimeoutMs)
+    if (this.#sdk?.apiKey !== apiKey || this.#sdk.baseURL !== baseUrl) {
+      this.#sdk = await createSdk(credential, this.#options.requestTimeoutMs)
     }
-    return this.#library
+    return this.#sdk
   }
 }
 
@@ -165,7 +165,7 @@ export class AnthropicClient {
  * Every option is set, since the library reads missing ones from the environment. Imported late, to keep the start
  * fast.
  */
-async function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: number): Promise<Anthropic> {
+async function createSdk({ apiKey, baseUrl }: ProviderCredential, timeout: number): Promise<Anthropic> {
   const { Anthropic } = await import('@anthropic-ai/sdk')
   // The library has no option to ignore these headers. They can hold a gateway's tokens or replace the person's
   // key.
@@ -183,7 +183,7 @@ async function newLibrary({ apiKey, baseUrl }: ProviderCredential, timeout: numb
     fetch: (url, { body, ...init } = {}) =>
       sameOriginFetch(String(url), {
         ...init,
-        body: typeof body === 'string' ? replaceHalfCharacters(body) : body,
+        body: typeof body === 'string' ? replaceLoneSurrogates(body) : body,
       }),
   })
 }

@@ -11,7 +11,7 @@ export interface ErrorDecision {
 }
 
 /** Time-outs, conflicts and rate limits are transient; any other refusal would only be repeated. */
-const PASSING_STATUSES = [408, 409, 429]
+const TRANSIENT_STATUSES = [408, 409, 429]
 
 /** An error in mid-stream has no HTTP status, so its type is mapped to the status it would have had. */
 const STATUS_OF_KIND = new Map<string | null, number>([
@@ -31,11 +31,11 @@ export async function classifyError(error: unknown, apiKey: string): Promise<Err
   if (!(error instanceof APIError)) return { retryable: false, retryAfterMs: null, message }
   const { headers, requestID } = error
   const status = error.status ?? STATUS_OF_KIND.get(error.type)
-  const passes =
+  const isTransient =
     error instanceof APIConnectionError ||
-    (status !== undefined && (status >= 500 || PASSING_STATUSES.includes(status)))
+    (status !== undefined && (status >= 500 || TRANSIENT_STATUSES.includes(status)))
   return {
-    retryable: passes && !(error instanceof APIUserAbortError),
+    retryable: isTransient && !(error instanceof APIUserAbortError),
     retryAfterMs: retryAfterMs(headers?.get('retry-after')),
     ...(status && { status }),
     message,

@@ -3,10 +3,11 @@ import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'
 import { describeBodyWithoutContents } from '../../log/index.ts'
-import type { AgentdClient, AgentLog } from '../agentd-client.ts'
+import type { AgentLog } from '../agent-log.ts'
+import type { AgentdClient } from '../agentd-client.ts'
 import type { AnthropicClient, StreamOptions, StreamResult } from './anthropic-client.ts'
 import type { CredentialSource } from './credentials.ts'
-import { keepWaiting } from './keep-waiting.ts'
+import { withKeepAlive } from './keep-alive.ts'
 import { type ModelRequestBody, normalizeRequestBody } from './normalize-request-body.ts'
 import { formatMicroUsd, reserveMicroUsd } from './prices.ts'
 import { StreamGate } from './stream-gate.ts'
@@ -157,7 +158,7 @@ export class ModelProxy {
   async #serve(streamId: string, stream: Stream, body: ModelRequestBody): Promise<void> {
     const { notifier } = this.#options
     const relay = (event: object) => notifier.notifyServer('model/stream/event', { streamId, event })
-    const leave = await keepWaiting(this.#gate.enter(stream.stop.signal), relay)
+    const leave = await withKeepAlive(this.#gate.enter(stream.stop.signal), relay)
     try {
       const failure = leave ? await this.#run(stream, body, relay) : { message: INTERRUPTED }
       if (failure) notifier.notifyServer('model/stream/error', { streamId, ...failure })

@@ -9,7 +9,7 @@ export class SecretFile<Stored> {
   readonly #path: string
   readonly #schema: z.ZodType<Stored>
   #stored: Promise<Stored | null> | undefined
-  readonly #inTurn = serialQueue()
+  readonly #writeQueue = serialQueue()
 
   constructor(path: string, schema: z.ZodType<Stored>) {
     this.#path = path
@@ -30,7 +30,7 @@ export class SecretFile<Stored> {
    * one another, so that none brings back what another has replaced.
    */
   change(make: (stored: Stored | null) => Promise<Stored | null>): Promise<boolean> {
-    return this.#inTurn(async () => {
+    return this.#writeQueue(async () => {
       const next = await make(await this.read())
       if (next === null) return false
       await mkdir(dirname(this.#path), { recursive: true })
@@ -42,7 +42,7 @@ export class SecretFile<Stored> {
 
   /** The record is forgotten even when its file cannot be deleted. */
   remove(): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#writeQueue(async () => {
       this.#stored = Promise.resolve(null)
       await rm(this.#path, { force: true })
     })

@@ -1,4 +1,5 @@
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
+import { UNKNOWN_ORIGIN } from '../../agent/approvals/approval-requests.ts'
 import type { BrowserMutation, BrowserMutationRequest } from '../../browser/index.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 
@@ -42,7 +43,7 @@ export class MutationGate {
     const { taskId: threadId, tabId, action, targetSummary } = request
     const [call] = this.#browserMutationCalls.get(threadId) ?? []
     if (call?.action.kind !== action) return false
-    const origin = request.origin ?? 'unknown origin'
+    const origin = request.origin ?? UNKNOWN_ORIGIN
     const { decision } = await this.#options.approvalBridge.requestBrowserApproval({
       threadId,
       turnId: call.turnId,

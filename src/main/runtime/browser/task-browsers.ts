@@ -1,12 +1,13 @@
 import type { Platform } from '../../../platform/contract.ts'
 import type { HostRequests } from '../../../shared/daemon/methods.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
+import { UNKNOWN_ORIGIN } from '../../agent/approvals/approval-requests.ts'
 import { type BrowserReceipt, BrowserService, mainWindowHost } from '../../browser/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import type { WindowRegistry } from '../../windows/index.ts'
 import { browserFacade } from '../facades/browser-facade.ts'
-import { log } from '../logging.ts'
+import { log, logPayload } from '../logging.ts'
 import type { CleanUp } from '../tasks/remove-task.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 import { browserTool } from '../tools/browser-tool.ts'
@@ -37,14 +38,14 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
   })
 
   function onReceipt(receipt: BrowserReceipt): void {
-    log.info('browser.receipt', { detail: JSON.stringify(receipt) })
+    log.info('browser.receipt', logPayload(receipt))
     const { taskId: threadId, actor, effect, status, origin, action } = receipt
     if (actor !== 'agent' || effect !== 'navigation' || status !== 'succeeded') return
     appendAudit(db, {
       actor,
       kind: 'navigation',
       threadId,
-      subject: origin ?? 'unknown origin',
+      subject: origin ?? UNKNOWN_ORIGIN,
       payload: { action },
     })
   }

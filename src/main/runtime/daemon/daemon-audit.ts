@@ -8,7 +8,7 @@ import {
 } from '../../db/index.ts'
 
 /** The daemon names who decided, the log what was decided. */
-const IN_OTHER_WORDS: Record<string, AuditDecision> = {
+const DECISION_ALIASES: Record<string, AuditDecision> = {
   guardian: 'guardian_allow',
   human: 'allow_once',
   denied: 'deny',
@@ -23,7 +23,7 @@ export function appendDaemonAudit(
     actor: 'agent',
     kind: AUDIT_KINDS.find(known => known === kind) ?? 'mcp_call',
     rung,
-    decision: AUDIT_DECISIONS.find(known => known === (IN_OTHER_WORDS[decision] ?? decision)) ?? 'refused',
+    decision: AUDIT_DECISIONS.find(known => known === (DECISION_ALIASES[decision] ?? decision)) ?? 'refused',
     threadId: payload.threadId,
     subject: kind,
     payload,

@@ -69,7 +69,7 @@ export class DaemonLink {
       cwd: paths.workspace,
       env: daemonEnvironment(process.env, paths, devFixtures),
       onStderr: text => {
-        // The daemon must not suffer for a line that cannot be kept.
+        // A log line that cannot be written is dropped: there is nowhere else to report that.
         appendFile(paths.agentdLog, text, { mode: 0o600 }).catch(() => {})
       },
       log: logTo('agentd.supervisor'),
@@ -109,7 +109,7 @@ export class DaemonLink {
   async retryRuntimeStart(): Promise<RuntimeHealth> {
     const isDown = !this.client.connected || this.health.current.state === 'failed'
     if (isDown && !this.#isStarting) this.#startPromise = undefined
-    // The health tells the failure.
+    // A failure shows in the health that is returned.
     await this.start().catch(() => {})
     return this.health.current
   }

@@ -5,7 +5,7 @@ import type { LoadConnectors } from '../../connectors/index.ts'
 import { withReason } from '../../ipc/with-reason.ts'
 
 /** That they are signed out, or that the service is down, is for the person to know. */
-const telling = <T>(work: () => Promise<T>) => withReason('BAD_GATEWAY', work)
+const withServiceReason = <T>(work: () => Promise<T>) => withReason('BAD_GATEWAY', work)
 
 /** What the connections screen can see and do. No token and no consent address ever goes to the page. */
 export function connectorsFacade(
@@ -32,12 +32,12 @@ export function connectorsFacade(
     cloud: async () => (await load()).cloud.summary(),
     async beginCloudConnect({ provider }) {
       const { cloud } = await load()
-      await outside.openUrl(await telling(() => cloud.beginConnect(provider)))
+      await outside.openUrl(await withServiceReason(() => cloud.beginConnect(provider)))
       return { opened: true }
     },
     async disconnectCloud({ provider }) {
       const { registry, cloud } = await load()
-      await telling(() => cloud.disconnect(provider))
+      await withServiceReason(() => cloud.disconnect(provider))
       return registry.status(provider)
     },
   }

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { Telemetry } from '../../ipc/procedure-context.ts'
-import { log } from '../logging.ts'
+import { log, logPayload } from '../logging.ts'
 
-/** Counts what happens, in the local log only. The detail is one text, so that all of it is cleaned. */
+/** Counts what happens, in the local log only. Nothing is sent anywhere. */
 export const localTelemetry: Telemetry = {
-  event: (name, fields = {}) => log.info(`telemetry.${name}`, { detail: JSON.stringify(fields) }),
+  event: (name, fields = {}) => log.info(`telemetry.${name}`, logPayload(fields)),
   mintErrorId: () => randomUUID(),
 }

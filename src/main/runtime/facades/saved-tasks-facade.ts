@@ -4,7 +4,6 @@ import {
   createSavedTask,
   type DbHandle,
   deleteSavedTask,
-  getConversation,
   listRuns,
   listSavedTasks,
   type SavedTaskRecord,
@@ -14,6 +13,7 @@ import {
 } from '../../db/index.ts'
 import { firstInstruction } from '../saved-tasks/first-instruction.ts'
 import type { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
+import { requireConversation } from '../tasks/conversation-summary.ts'
 
 export interface SavedTasksFacadeOptions {
   db: DbHandle
@@ -32,8 +32,7 @@ export const savedTasksFacade = ({
   runs: async savedTaskId => listRuns(db, savedTaskId).map(toSavedTaskRunSummary),
 
   async save({ conversationId, title, instruction: given, ...schedule }) {
-    const source = getConversation(db, conversationId)
-    if (!source) throw new Error('That task no longer exists.')
+    const source = requireConversation(db, conversationId)
     const instruction = given ?? firstInstruction(db, conversationId)
     if (!instruction) throw new Error('This task has no instruction to repeat yet.')
     const cwd = threadForConversation(db, conversationId)?.cwd ?? defaultWorkspace

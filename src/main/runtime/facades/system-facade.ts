@@ -4,7 +4,7 @@ import type { AppInfo, RuntimeName, RuntimeStatus } from '../../../shared/applic
 import type { SystemService } from '../../../shared/ipc/services.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { resolveWorkspace } from '../tasks/workspace-folder.ts'
-import type { DocumentEngine } from './document-engine.ts'
+import type { DocumentEngine } from '../tools/office/document-engine.ts'
 
 export interface SystemFacadeOptions {
   appInfo: () => AppInfo

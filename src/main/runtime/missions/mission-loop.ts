@@ -5,7 +5,7 @@ import {
   type MissionCheckpoint,
   type MissionSnapshot,
 } from '../../../shared/tasks/missions.ts'
-import type { AgentLog } from '../../agent/agentd-client.ts'
+import type { AgentLog } from '../../agent/agent-log.ts'
 import type { MissionBudget } from '../../agent/model/model-proxy.ts'
 import {
   addMissionSpend,

@@ -43,7 +43,7 @@ export class ModelAccess {
     })
   }
 
-  /** What the daemon has stopped to listen to would still be billed. */
+  /** Cancels the turn's streams: the provider would bill for them although the daemon no longer listens. */
   endTurn(turnId: string): void {
     this.proxy.cancelTurn(turnId)
     this.#usage.forgetTurn(turnId)
@@ -54,7 +54,7 @@ export class ModelAccess {
     this.#usage.forgetThread(threadId)
   }
 
-  /** The answer is there and paid for, so neither it nor another record fails for want of one record. */
+  /** The answer is already paid for, so a write that fails stops neither the other writes nor the answer. */
   #charge({ threadId, turnId, model, usage, microUsd, source }: UsageUpdate): void {
     const { db, streams, events } = this.#options
     attempt('usage.total_failed', () => addThreadUsage(db, threadId, { ...usage, costMicroUsd: microUsd }))

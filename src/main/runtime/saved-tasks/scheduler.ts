@@ -4,7 +4,7 @@ import { BRAND } from '../../../shared/brand.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { now } from '../../../shared/identifiers.ts'
 import type { ConversationsService, ThreadsService } from '../../../shared/ipc/services.ts'
-import type { AgentLog } from '../../agent/agentd-client.ts'
+import type { AgentLog } from '../../agent/agent-log.ts'
 import {
   claimRun,
   type DbHandle,

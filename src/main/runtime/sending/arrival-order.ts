@@ -13,9 +13,9 @@ export class ArrivalOrder {
     act: (checked: Checked) => Promise<Result>,
   ): Promise<Result> {
     const earlier = this.#latest.get(key)
-    let letNextGo = () => {}
+    let releaseNext = () => {}
     const mine = new Promise<void>(resolve => {
-      letNextGo = resolve
+      releaseNext = resolve
     })
     this.#latest.set(key, mine)
     try {
@@ -23,7 +23,7 @@ export class ArrivalOrder {
       return act(await check())
     } finally {
       if (this.#latest.get(key) === mine) this.#latest.delete(key)
-      letNextGo()
+      releaseNext()
     }
   }
 }

@@ -77,7 +77,7 @@ export class QueueDrainer {
     const message = oldest()
     if (!message) return
     const turn = await starter.start(thread, message).catch(error => {
-      // A lost link and a turn that still runs both pass, and each then brings another drain.
+      // A lost link and a turn that still runs are temporary, and the end of either triggers another drain.
       const isRefusal = error instanceof RpcCallError && error.code !== RpcError.TurnAlreadyRunning
       if (isRefusal && link.client.connected && !link.isStopping)
         events.raise('queuedTurnRefused', { queued: message, reason: error.message })

@@ -18,7 +18,7 @@ import { assertWritable } from '../refusals.ts'
 import type { ToolDispatcher } from '../tools/dispatcher.ts'
 import { UNTITLED } from './conversation-summary.ts'
 import { executionConfigFor, type TaskChoices } from './execution-config.ts'
-import type { Surroundings } from './surroundings.ts'
+import type { HostState } from './host-state.ts'
 import type { ThreadRegistry } from './thread-registry.ts'
 import { resolveWorkspace } from './workspace-folder.ts'
 
@@ -28,7 +28,7 @@ export interface TaskCreation {
   threads: ThreadRegistry
   approvals: Approvals
   tools: ToolDispatcher
-  surroundings: () => Promise<Surroundings>
+  hostState: () => Promise<HostState>
 }
 
 /** Starts a task's thread in the daemon and stores the task. When it fails, nothing is left of either. */
@@ -36,10 +36,10 @@ export async function createTask(input: NewConversation, options: TaskCreation):
   const { db, link, threads, approvals, tools } = options
   assertWritable(db)
   await link.ready()
-  const surroundings = await options.surroundings()
-  const { settings, paths } = surroundings
+  const hostState = await options.hostState()
+  const { settings, paths } = hostState
   const task = await choicesFor(input, db, settings)
-  const executionConfig = executionConfigFor(task, surroundings)
+  const executionConfig = executionConfigFor(task, hostState)
   const cwd = task.workspaceRoot ?? paths.workspace
   const parent = input.parentConversationId
     ? threadForConversation(db, input.parentConversationId)

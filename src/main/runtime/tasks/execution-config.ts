@@ -8,7 +8,7 @@ import type { ModelAlias } from '../../db/index.ts'
 import { MAX_DELEGATION_DEPTH } from '../delegation/delegation-rules.ts'
 import { delegationInstructions, MANAGER_INSTRUCTIONS } from '../delegation/instructions.ts'
 import { MANAGER_DYNAMIC_TOOLS, toolsForTask } from '../tools/tool-sets.ts'
-import type { Surroundings } from './surroundings.ts'
+import type { HostState } from './host-state.ts'
 
 export const AGENT_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'
 
@@ -27,9 +27,9 @@ export interface TaskChoices {
 }
 
 /** What a task's thread may do. The daemon keeps it for the thread's life, whatever settings change later. */
-export function executionConfigFor(task: TaskChoices, surroundings: Surroundings): ExecutionConfig {
-  const { paths } = surroundings
-  const { agent } = surroundings.settings
+export function executionConfigFor(task: TaskChoices, hostState: HostState): ExecutionConfig {
+  const { paths } = hostState
+  const { agent } = hostState.settings
   const { tier, workspaceRoot, webEnabled, mission } = task
   const roots = workspaceRoot === null ? [] : [workspaceRoot]
   const developerInstructions = agent.instructions.trim()
@@ -38,7 +38,7 @@ export function executionConfigFor(task: TaskChoices, surroundings: Surroundings
     modelTier: tier,
     effort: routeForTier(tier).effort,
     workspaceRoot,
-    ...roleOf(task, surroundings),
+    ...roleOf(task, hostState),
     ...(developerInstructions && { developerInstructions }),
     sandbox: {
       enabled: workspaceRoot !== null && agent.sandbox,
@@ -59,7 +59,7 @@ export function executionConfigFor(task: TaskChoices, surroundings: Surroundings
 
 function roleOf(
   task: TaskChoices,
-  { anyConnectorConnected, canRenderDocuments }: Surroundings,
+  { anyConnectorConnected, canRenderDocuments }: HostState,
 ): Pick<ExecutionConfig, 'baseInstructions' | 'dynamicTools'> {
   if (task.id === MANAGER_CONVERSATION_ID)
     return { baseInstructions: MANAGER_INSTRUCTIONS, dynamicTools: [...MANAGER_DYNAMIC_TOOLS] }

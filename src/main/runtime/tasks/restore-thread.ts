@@ -5,12 +5,12 @@ import { log } from '../logging.ts'
 import { missionLimits } from '../missions/mission-limits.ts'
 import { requireConversation } from './conversation-summary.ts'
 import { executionConfigFor, type TaskChoices } from './execution-config.ts'
-import type { Surroundings } from './surroundings.ts'
+import type { HostState } from './host-state.ts'
 
 export interface ThreadRestoration {
   db: DbHandle
   link: DaemonLink
-  surroundings: () => Promise<Surroundings>
+  hostState: () => Promise<HostState>
 }
 
 /**
@@ -24,14 +24,14 @@ export async function restoreThread(
 ): Promise<void> {
   const { db, link } = options
   const { id: threadId, cwd, attended } = thread
-  const surroundings = await options.surroundings()
+  const hostState = await options.hostState()
   const task: TaskChoices = {
     ...requireConversation(db, conversationId),
     tier: thread.modelAlias ?? 'auto',
-    workspaceRoot: cwd === surroundings.paths.workspace ? null : cwd,
+    workspaceRoot: cwd === hostState.paths.workspace ? null : cwd,
     mission: missionLimits(missionRunForConversation(db, conversationId)),
   }
-  const executionConfig = executionConfigFor(task, surroundings)
+  const executionConfig = executionConfigFor(task, hostState)
   const items = messagesAsItems(db, conversationId)
   const turns = syntheticTurns(items, threadId)
   await link.client.request('thread/restore', {

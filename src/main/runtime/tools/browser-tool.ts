@@ -12,7 +12,7 @@ export interface BrowserToolOptions {
   threads: Pick<ThreadRegistry, 'conversationForThread'>
 }
 
-const NOT_THE_AGENTS = {
+const CONTROL_REFUSALS = {
   takeover:
     'The browser is with the person — you asked them to take over. You cannot use it until they hand it back; report what you need and end your turn.',
   human:
@@ -24,7 +24,7 @@ export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOp
   return async function handleBrowserTool({ threadId, turnId, callId, args }) {
     const action = browserAction(args)
     const { control } = await browser.connect(threadId)
-    if (control !== 'agent') return dynamicToolResult(false, NOT_THE_AGENTS[control])
+    if (control !== 'agent') return dynamicToolResult(false, CONTROL_REFUSALS[control])
 
     const perform = () => browser.perform(threadId, 'agent', action)
     const result = await (isBrowserMutationAction(action)

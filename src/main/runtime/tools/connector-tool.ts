@@ -2,7 +2,7 @@ import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import type { LoadConnectors } from '../../connectors/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
-import { createLogger } from '../../log/index.ts'
+import { log } from '../logging.ts'
 import { objectValue, requiredString } from './tool-arguments.ts'
 import { dynamicToolResult, type ToolCall, type ToolHandler } from './tool-call.ts'
 
@@ -11,8 +11,6 @@ export interface ConnectorToolOptions {
   connectors: LoadConnectors
   approvalBridge: Pick<ApprovalBridge, 'requestConnectorApproval'>
 }
-
-const log = createLogger('runtime')
 
 /** Lists, inspects and invokes the person's connected services. A read runs at once; a write asks the person first. */
 export function connectorTool({ db, connectors, approvalBridge }: ConnectorToolOptions): ToolHandler {

@@ -1,11 +1,11 @@
 import { lazyConnectors } from '../../connectors/index.ts'
 import { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import { taskBrowsers } from '../browser/task-browsers.ts'
-import { DocumentEngine, probeDocumentEngine } from '../facades/document-engine.ts'
 import { taskArtifacts } from '../tasks/task-artifacts.ts'
 import { connectorTool } from '../tools/connector-tool.ts'
 import { ToolDispatcher } from '../tools/dispatcher.ts'
 import { memoryCommitTool } from '../tools/memory-commit.ts'
+import { DocumentEngine, probeDocumentEngine } from '../tools/office/document-engine.ts'
 import { OfficeTools } from '../tools/office/office-tools.ts'
 import type { Core } from './core.ts'
 

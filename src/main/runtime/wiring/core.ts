@@ -22,7 +22,7 @@ export interface BootContext {
     'dialogs' | 'notices' | 'outside' | 'power' | 'profiles' | 'secrets' | 'updates' | 'utility'
   >
   paths: PathResolver
-  /** Both are only read from when they could not be opened otherwise. */
+  /** Read-only when they could not be opened for writing. */
   db: EntityStores
   settings: SettingsStore
   windowRegistry: WindowRegistry

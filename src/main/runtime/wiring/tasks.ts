@@ -8,7 +8,7 @@ import { logTo } from '../logging.ts'
 import { bindSavedRuns, closeSavedRunOfDeletedTask } from '../saved-tasks/bind-saved-runs.ts'
 import { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
 import { MessageSender } from '../sending/message-sender.ts'
-import { probeConnectors, type Surroundings } from '../tasks/surroundings.ts'
+import { type HostState, probeConnectors } from '../tasks/host-state.ts'
 import { coordinationTools } from '../tools/coordination/coordination-tools.ts'
 import type { Capabilities } from './capabilities.ts'
 import type { Core } from './core.ts'
@@ -22,7 +22,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     core
   const { files, documentEngine, browsers, connectors, tools } = capabilities
 
-  const surroundings = async (): Promise<Surroundings> => ({
+  const hostState = async (): Promise<HostState> => ({
     settings: settingsView.get(),
     paths,
     canRenderDocuments: documentEngine.snapshot().available,
@@ -30,7 +30,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
   })
   const transcripts = new Transcripts({ db, link, threads })
   const isolatedTasks = new IsolatedTasks({ db, threads }, paths.managedWorktrees)
-  const shared = { db, link, model, threads, events, streams, approvals, surroundings, transcripts }
+  const shared = { db, link, model, threads, events, streams, approvals, hostState, transcripts }
   const sender = new MessageSender({
     ...shared,
     checkAttachments: files.checkAttachments,

@@ -1,4 +1,4 @@
-import type { DocumentEngineStatus } from '../../../shared/application.ts'
+import type { DocumentEngineStatus } from '../../../../shared/application.ts'
 
 /** The person may install the programs while we run. */
 const DOCUMENT_ENGINE_TTL_MS = 60_000
@@ -41,7 +41,7 @@ export class DocumentEngine {
 }
 
 export async function probeDocumentEngine(tempRoot: string): Promise<DocumentEngineStatus> {
-  const { OfficeGenerationService } = await import('../../documents/office/index.ts')
+  const { OfficeGenerationService } = await import('../../../documents/office/index.ts')
   const service = new OfficeGenerationService({ tempRoot })
   const { available, soffice, pdftoppm } = await service.probeCapabilities({ timeoutMs: PROBE_TIMEOUT_MS })
   const missing: DocumentEngineStatus['missing'] = []

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { DocumentEngineStatus } from '../../../shared/application.ts'
+import type { DocumentEngineStatus } from '../../../../shared/application.ts'
 import { DocumentEngine } from './document-engine.ts'
 
 const PRESENT = { available: true, missing: [] }

@@ -4,7 +4,7 @@ import type { Middleware } from '@anthropic-ai/sdk'
  * The client library swallows the provider's pings. While a model writes a long file they are all that arrives for
  * minutes, and without them the daemon would time the stream out.
  */
-export function hearPings(onPing: () => void): Middleware {
+export function pingMiddleware(onPing: () => void): Middleware {
   return async (request, next) => {
     const response = await next(request)
     if (!response.body) return response

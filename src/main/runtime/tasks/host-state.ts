@@ -5,7 +5,7 @@ import type { PathResolver } from '../../paths/index.ts'
 const CONNECTOR_PROBE_BUDGET_MS = 2000
 
 /** What this machine offers at the moment when a task's thread starts. */
-export interface Surroundings {
+export interface HostState {
   settings: IpcSettings
   paths: PathResolver
   anyConnectorConnected: boolean

@@ -207,8 +207,8 @@ export const breaksOff =
   async response => {
     let left = events
     for await (const event of streamStep(step)) if (left-- > 0) send(response, event)
-    // What was sent has to arrive before the connection goes.
-    setTimeout(() => response[how](), 50)
+    // What was sent has to be on its way before the connection goes.
+    response.write('', () => response[how]())
   }
 
 /** The model declines to go on after this step. */

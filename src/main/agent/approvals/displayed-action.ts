@@ -1,5 +1,6 @@
 import type {
   CommandApprovalRequest,
+  DisplayToken,
   FileChangeApprovalRequest,
   NetworkApprovalRequest,
   ParsedAction,
@@ -53,8 +54,14 @@ export const browserAction = (request: BrowserApprovalRequest): AskableAction =>
   action: escapeForDisplay(request.action),
   origin: escapeForDisplay(request.origin),
   tabId: escapeForDisplay(request.tabId),
-  inputSummary: escapeForDisplay(request.inputSummary),
+  inputSummary: asTwoLines(request.inputSummary),
 })
+
+/** Only the last line feed is ours, before the action's JSON, which has none. Any other comes from the web page. */
+function asTwoLines(summary: string): DisplayToken {
+  const lines = summary.split(/\n(?=[^\n]*$)/).map(line => escapeForDisplay(line))
+  return { text: lines.map(({ text }) => text).join('\n'), escaped: lines.some(({ escaped }) => escaped) }
+}
 
 /** One line for logs, notifications and the model, which reads it behind "Your earlier request to". */
 export const describeAction = (action: ParsedAction): string => summaryOf(action).slice(0, MAX_SUMMARY_CHARS)

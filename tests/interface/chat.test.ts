@@ -23,13 +23,16 @@ import { runSql } from '../harness/stored-data.ts'
 let orvo: ReadyOrvo
 let page: Page
 let taskId: string
+let threadId: string
 
 shareOrvo(shared => {
   orvo = shared.orvo
   page = shared.page
 })
 beforeEach(async () => {
-  taskId = (await openNewTask(orvo)).id
+  const task = await openNewTask(orvo)
+  taskId = task.id
+  threadId = task.threadId
 })
 
 const fieldText = () => messageField(page).inputValue()
@@ -116,6 +119,24 @@ test('a message that the full disk refuses says so, and stays in the field', asy
   await shows('Not sent. The disk is full.')
   expect(await fieldText()).toBe('Bake rye')
   open()
+})
+
+test('a queued message that a stop discards says that it was not sent', async () => {
+  const { wait, open } = gate()
+  onTestFinished(open)
+  orvo.service.model([say('I begin. '), wait])
+  await write(page, 'Find mills')
+  await shows('I begin.')
+  // A message is queued, not steered, only behind another.
+  runSql(
+    orvo.root,
+    `INSERT INTO queued_turns (id, conversation_id, thread_id, client_message_id, parts, created_at)
+     VALUES ('first', '${taskId}', '${threadId}', 'first', '[{"v":1,"type":"text","text":"Rye"}]', 1)`,
+  )
+  await write(page, 'And spelt')
+  await page.getByText('2 messages waiting').waitFor()
+  await button(page, 'Stop this task').click()
+  await shows('Not sent. The task was stopped.')
 })
 
 test('a stopped turn is continued, and a suggestion is sent, without touching the draft', async () => {

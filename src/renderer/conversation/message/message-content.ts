@@ -36,6 +36,10 @@ export function attachmentsOf(parts: readonly MessagePart[]): { name: string; to
   })
 }
 
-/** Where the storage refused the message, advice about the connection would send the person the wrong way. */
-export const notSentLine = (failure?: string): string =>
-  `Not sent. ${failure === DISK_FULL || failure === READ_ONLY ? failure : 'Check your connection.'}`
+export const TASK_STOPPED = 'The task was stopped.'
+
+/** For these, advice about the connection would send the person the wrong way. */
+const OWN_CAUSES = [DISK_FULL, READ_ONLY, TASK_STOPPED]
+
+export const notSentLine = (failure = ''): string =>
+  `Not sent. ${OWN_CAUSES.includes(failure) ? failure : 'Check your connection.'}`

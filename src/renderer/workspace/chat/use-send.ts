@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { errMessage } from '../../../shared/err-message.ts'
 import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
+import { TASK_STOPPED } from '../../conversation/message/message-content.ts'
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { useProviderKeyStatus } from '../../foundation/account/index.ts'
 import { mutatePath } from '../../foundation/link/index.ts'
@@ -68,7 +69,11 @@ export function useSend(conversationId: string, stream: ThreadStream, onBubble: 
 
   function stop(): void {
     setError(undefined)
-    mutatePath('threads.interrupt', { conversationId }).catch(showFailure)
+    // Stopping empties the queue, so a message that waits there would look as if on its way for ever.
+    const waiting = stream.snapshot.optimistic.filter(({ failed }) => !failed)
+    mutatePath('threads.interrupt', { conversationId }).then(() => {
+      for (const { clientMessageId } of waiting) stream.markOptimisticFailed(clientMessageId, TASK_STOPPED)
+    }, showFailure)
   }
 
   return { pending, error, needsAccount, showFailure, showBubble, deliver, send, stop }

@@ -40,8 +40,9 @@ function RuledLine({
   const row = useAnchoredDisclosure(open)
   const { accomplished = [], remaining = [] } = checkpoint ?? {}
   const hasLists = accomplished.length + remaining.length > 0
+  // A mission's question stands here, and may be longer than the line.
   const text = (
-    <span title={label} className="truncate">
+    <span title={label} className={open ? 'wrap-anywhere' : 'truncate'}>
       {label}
     </span>
   )

@@ -1,3 +1,4 @@
+import { ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../buttons/button.tsx'
 import { cn } from '../cn.ts'
@@ -33,8 +34,11 @@ export function ErrorBanner({
     >
       <p className="wrap-anywhere select-text font-medium">{title}</p>
       {detail && (
-        <details className="text-xs">
-          <summary className="w-fit rounded-sm">Details</summary>
+        <details className="group text-xs">
+          <summary className="flex w-fit items-center gap-1 rounded-sm">
+            Details
+            <ChevronRight className="size-3 transition-[rotate] duration-200 group-open:rotate-90" />
+          </summary>
           <p className="wrap-anywhere mt-1 max-h-40 select-text overflow-y-auto whitespace-pre-wrap font-mono">
             {detail}
           </p>

@@ -39,7 +39,7 @@ export function BrowserSplit({ chat, panel, separatorLabel }: BrowserSplitProps)
         <>
           <Separator
             aria-label={separatorLabel}
-            className="mb-2 flex w-2 items-center justify-center rounded-full -outline-offset-2 transition-colors hover:bg-muted"
+            className="mb-2 flex w-2 items-center justify-center rounded-full -outline-offset-3 transition-colors hover:bg-muted"
           >
             <span className="h-6 w-1 rounded-full bg-border" />
           </Separator>

@@ -17,7 +17,7 @@ export function MarkdownTable({ children }: ElementProps) {
       <ScrollBox>
         <table ref={table}>{children}</table>
       </ScrollBox>
-      <div className="absolute top-1.5 right-1.5 flex gap-1.5 opacity-0 transition-opacity group-focus-within/table:opacity-100 group-hover/table:opacity-100">
+      <div className="absolute top-1.5 right-1.5 flex gap-1.5 rounded-sm bg-background opacity-0 transition-opacity group-focus-within/table:opacity-100 group-hover/table:opacity-100">
         <IconTooltip label={copied ? 'Copied' : 'Copy table'}>
           <Button
             variant="outline"

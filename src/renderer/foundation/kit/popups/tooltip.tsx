@@ -57,7 +57,7 @@ export function IconTooltip({ label, keys, side, children }: IconTooltipProps) {
       <TooltipTrigger render={children} />
       <TooltipContent side={side}>
         {label}
-        {keys && <span className="font-mono text-2xs text-background/70">{keys}</span>}
+        {keys && <span className="whitespace-nowrap font-mono text-2xs text-background/70">{keys}</span>}
       </TooltipContent>
     </Tooltip>
   )

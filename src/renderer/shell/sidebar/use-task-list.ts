@@ -6,9 +6,9 @@ import { procedureQuery } from '../../foundation/link/index.ts'
 const BUSY_REFRESH_MS = 2000
 const IDLE_REFRESH_MS = 30_000
 
-/** The tasks with the newest activity, without the archived ones. Undefined while they are first fetched. */
+/** The tasks with the newest activity, without the archived ones. Undefined until they could be read. */
 export function useTaskList(): readonly ConversationSummary[] | undefined {
-  const { data, isLoading } = useQuery({
+  const { data, isLoading, isLoadingError } = useQuery({
     ...procedureQuery('conversations.list', {
       projectId: null,
       includeArchived: false,
@@ -18,5 +18,5 @@ export function useTaskList(): readonly ConversationSummary[] | undefined {
     refetchInterval: ({ state }) =>
       state.data?.items.some(task => isWorking(task.status)) ? BUSY_REFRESH_MS : IDLE_REFRESH_MS,
   })
-  return isLoading ? undefined : (data?.items ?? [])
+  return isLoading || isLoadingError ? undefined : (data?.items ?? [])
 }

@@ -125,7 +125,7 @@ test('a start in a folder that is gone keeps the text and can be tried again', a
   mkdirSync(folder)
   await button(page, CHOOSE_FOLDER).click()
   await answerFileDialog(orvo, folder)
-  await button(page, CHOOSE_FOLDER).getByText('gone').waitFor()
+  await button(page, CHOOSE_FOLDER).and(page.locator(':focus')).getByText('gone').waitFor()
   rmSync(folder, { recursive: true })
   await write(page, 'Count the loaves')
   await page.getByRole('alert').getByText('That task could not be started.').waitFor()

@@ -27,7 +27,8 @@ export function FolderButton({ path, disabled, onChosen, onError }: FolderButton
         size="sm"
         aria-label={COPY.home.chooseFolder}
         disabled={disabled || dialog.isPending}
-        className="max-w-40"
+        focusableWhenDisabled
+        className="max-w-40 aria-disabled:pointer-events-none aria-disabled:opacity-50"
         onClick={() => dialog.mutate()}
       >
         <Folder />

@@ -51,8 +51,10 @@ export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppS
               New task
             </SidebarButton>
           </SidebarHeader>
-          <SidebarContent>
+          <SidebarContent className="scroll-pt-1 scroll-pb-7">
             {tasks && <TaskGroups tasks={tasks} openId={openId} navigate={navigate} />}
+            {/* There is no scroll bar here: that the last row fades out is the sign that more follow. */}
+            <div className="pointer-events-none sticky bottom-0 mt-auto h-6 shrink-0 bg-linear-to-t from-ground" />
           </SidebarContent>
           <div className="flex flex-col gap-0.5 p-2">
             {destinations.map(destination => (

@@ -118,7 +118,7 @@ fill(
    .entry > :last-child { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
    .icon { position: relative; flex: none; width: 12px; height: 15px; margin: 0 2px; border: 1.5px solid var(--quiet); border-radius: 2.5px; }
    .folder .icon { width: 16px; height: 11px; margin: 2px 0 0; border: 0; background: light-dark(#c6ac94, #a38c76); }
-   .folder .icon::before { content: ''; position: absolute; top: -2px; width: 7px; height: 4px; border-radius: 2px 2px 0 0; background: inherit; }
+   .folder .icon::before { content: ''; position: absolute; top: -2px; left: 0; width: 7px; height: 4px; border-radius: 2px 2px 0 0; background: inherit; }
    .empty { padding: 40px; text-align: center; color: var(--quiet); }
    .reason { color: var(--alarm); }
    .reason:empty { display: none; }

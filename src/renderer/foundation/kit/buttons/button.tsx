@@ -22,7 +22,7 @@ const variants = cva(
         ghost: 'hover:bg-muted hover:text-foreground aria-expanded:bg-muted aria-expanded:text-foreground',
         destructive:
           'bg-destructive/10 text-destructive hover:bg-destructive/14 focus-visible:outline-destructive/40',
-        link: 'text-primary underline-offset-4 hover:underline',
+        link: 'text-primary underline-offset-4 outline-offset-2 hover:underline',
       },
       size: {
         default: 'h-8 px-3',

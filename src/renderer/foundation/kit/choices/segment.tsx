@@ -9,6 +9,8 @@ export const segmentClass = (active: boolean): string =>
   cn(
     'inline-flex h-7 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-full px-3 font-medium text-ui',
     'transition-[color] disabled:pointer-events-none disabled:opacity-60 [&_svg]:size-3.5',
+    // Or the chosen neighbour would be painted over the ring.
+    'focus-visible:relative',
     active ? 'bg-segment text-foreground shadow-raised' : 'text-muted-foreground hover:text-foreground',
   )
 

@@ -17,7 +17,9 @@ interface SectionScaffoldProps {
 export function SectionScaffold({ subtitle, actions, children }: SectionScaffoldProps) {
   return (
     <div className={`relative min-h-0 flex-1 scroll-py-6 overflow-y-auto ${SCROLL_GUTTERS}`}>
-      <div className={`${COLUMN} pt-3 pb-10`}>
+      {/* The cards fade out here, where the edge would cut through a line. */}
+      <div className="pointer-events-none sticky top-0 z-10 h-3 bg-linear-to-b from-background" />
+      <div className={`${COLUMN} pb-10`}>
         {(subtitle || actions) && (
           <div className="mb-3 flex items-center gap-4">
             <p className="min-w-0 flex-1 text-muted-foreground text-ui">{subtitle}</p>

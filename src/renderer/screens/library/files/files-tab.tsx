@@ -4,6 +4,7 @@ import { BRAND } from '../../../../shared/brand.ts'
 import { useRelativeTimeTick } from '../../../foundation/format/index.ts'
 import { EmptyPane } from '../../../foundation/kit/feedback/empty-pane.tsx'
 import { ErrorBanner } from '../../../foundation/kit/feedback/error-banner.tsx'
+import { Skeleton } from '../../../foundation/kit/feedback/skeleton.tsx'
 import { Card } from '../../../foundation/kit/sections/card.tsx'
 import { useIncrementalList } from '../../../foundation/kit/sections/use-incremental-list.ts'
 import { procedureQuery } from '../../../foundation/link/index.ts'
@@ -18,7 +19,14 @@ export function FilesTab() {
 
   if (error)
     return <ErrorBanner title="Your files could not be loaded." detail={error.message} onRetry={refetch} />
-  if (!files) return <PlaceholderRows label="Loading files" count={3} />
+  if (!files) {
+    return (
+      <div>
+        <Skeleton className="mt-1 mb-2.5 h-2.5 w-10" />
+        <PlaceholderRows label="Loading files" count={3} />
+      </div>
+    )
+  }
   if (files.length === 0) {
     const detail = `Files ${BRAND.name} makes will collect here.`
     return <EmptyPane icon={FileText} title="Nothing here yet" detail={detail} className="min-h-72" />

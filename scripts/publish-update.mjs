@@ -1,6 +1,6 @@
 // node scripts/publish-update.mjs APPLICATION FEED KEY
 // Adds a packaged application to a feed: a folder of plain files, served below the address of its channel. It is
-// what this system will be offered. README.md tells where the key comes from.
+// what this system will be offered. docs/releasing.md tells where the key comes from.
 import { execFileSync } from 'node:child_process'
 import { hash, sign } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'

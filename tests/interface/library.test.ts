@@ -22,7 +22,10 @@ test('every file is reached by scrolling, and opens, is saved or leads to its ta
 
   const mend = breakTable(orvo.root, 'conversations')
   await goTo(page, '/files/anything')
+  await page.reload()
   await page.getByRole('alert').getByText('Your files could not be loaded.').waitFor()
+  // The sidebar asked first and has given up too. It must not take that for an empty list.
+  expect(await page.getByText('No tasks yet.').count()).toBe(0)
   mend()
   const files = page.getByRole('region', { name: 'Files' })
   await files.getByRole('button', { name: 'Try again' }).click()

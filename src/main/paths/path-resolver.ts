@@ -21,7 +21,7 @@ export class PathResolver {
   get entitiesDb(): string {
     return join(this.root, 'entities.sqlite')
   }
-  /** The daemon's own: named here only so that a purge finds it. */
+  /** Reserved for the daemon, which so far keeps no database. Named here only so that a purge would find it. */
   get agentRuntimeDb(): string {
     return join(this.root, 'runtime.sqlite')
   }

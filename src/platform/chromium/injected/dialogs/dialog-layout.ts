@@ -15,7 +15,14 @@ const style = `
   --chosen: light-dark(#46320f1f, #ffffff1f);
   --alarm: light-dark(#b8322a, #f58f85);
 }
-* { box-sizing: border-box; scrollbar-width: thin; scrollbar-color: var(--chosen) transparent; }
+* { box-sizing: border-box; }
+/* The engine's scroll bars have arrows, which only drawing our own takes away. */
+::-webkit-scrollbar { width: 10px; height: 10px; }
+::-webkit-scrollbar-track { margin: 4px; }
+::-webkit-scrollbar-thumb {
+  min-height: 32px; border: 3px solid transparent; border-radius: 5px;
+  background: color-mix(in oklab, var(--quiet) 35%, transparent) padding-box;
+}
 body {
   margin: 0; height: 100vh; padding: 24px; display: flex; flex-direction: column; gap: 12px;
   background: var(--paper); color: var(--ink); cursor: default; user-select: none;

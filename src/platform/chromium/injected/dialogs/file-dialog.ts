@@ -123,7 +123,7 @@ fill(
    .reason { color: var(--alarm); }
    .reason:empty { display: none; }
    .end { justify-content: flex-end; }
-   dialog { width: 380px; padding: 20px; border: 1px solid var(--line); border-radius: 16px; background: var(--paper); color: inherit; }
+   dialog { width: 380px; padding: 20px; border: 1px solid var(--line); border-radius: 16px; background: var(--raised); color: inherit; }
    dialog::backdrop { background: #0004; }
    dialog form { display: flex; flex-direction: column; gap: 14px; overflow-wrap: anywhere; }`,
   make(

@@ -172,13 +172,14 @@ function Request({
 
   const canEdit = isLastTurn && !view.isRunning && view.steeringMessages.length === 0
   return (
-    <TurnFrame className="group/request flex flex-col">
+    // The last turn keeps room for the button from its start, so that nothing moves when it ends.
+    <TurnFrame className={cn('group/request relative', isLastTurn && 'pb-3.5')}>
       <UserMessage id={message.id} parts={message.parts} cwd={cwd} />
       {canEdit && onEditUserMessage && (
         <Button
           variant="ghost"
           size="xs"
-          className="relative mt-0.5 -mb-3 self-end text-muted-foreground opacity-0 focus-visible:opacity-100 group-hover/request:opacity-100"
+          className="absolute right-6 -bottom-3 text-muted-foreground opacity-0 focus-visible:opacity-100 group-hover/request:opacity-100"
           onClick={() => onEditUserMessage()}
         >
           <Pencil />

@@ -2,6 +2,7 @@ import { Search } from 'lucide-react'
 import { useState } from 'react'
 import { BRAND } from '../../../shared/brand.ts'
 import { formatCount } from '../../foundation/format/index.ts'
+import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { StatusText } from '../../foundation/kit/feedback/status-text.tsx'
 import { Input } from '../../foundation/kit/fields/input.tsx'
 import { Card, CardHeader } from '../../foundation/kit/sections/card.tsx'
@@ -20,6 +21,8 @@ export function MemorySection() {
   const memories = useMemories(searchText)
   const { count, readError, refresh, remember, forget } = memories
   const error = readError ?? forget.error ?? remember.error
+  // A failed change must show where the person is. A list that is missing is explained in its place.
+  const Banner = forget.error || remember.error || memories.shown ? StickyError : ErrorBanner
 
   return (
     <SectionScaffold subtitle={`Teach ${BRAND.name} what matters, then review or forget it at any time.`}>
@@ -48,7 +51,7 @@ export function MemorySection() {
         <FactList memories={memories} />
       </Card>
       {error && (
-        <StickyError
+        <Banner
           title="Memory could not be read."
           detail={error.message}
           onRetry={readError ? refresh : undefined}

@@ -92,6 +92,10 @@ test('a daemon and a web engine that hang cannot keep the application from endin
   const orvo = await startOrvo()
   onTestFinished(orvo.end)
   await untilReady(orvo.page)
-  for (const { pid } of childrenOf(orvo.pid)) process.kill(pid, 'SIGSTOP')
+  // Not every child: the check for LibreOffice may be running, and frozen with its orphan guard it would stay for ever.
+  const engines = childrenOf(orvo.pid).filter(({ command }) => command.includes('--remote-debugging-pipe'))
+  const hanging = [...daemonsOf(orvo.pid), ...engines]
+  expect(hanging).toHaveLength(2)
+  for (const { pid } of hanging) process.kill(pid, 'SIGSTOP')
   expect(await orvo.quit()).toBe(0)
 })

@@ -38,6 +38,19 @@ test('a load that hangs ends well when it is stopped, and is not taken for the n
   expect((await open('/next')).tabs).toMatchObject([{ title: '/next', loading: false }])
 })
 
+test('a stop leaves alone the load that follows it at once', async () => {
+  let requests = 0
+  const { service, open } = await startBrowser({ '/hang': () => requests++ })
+  // A stop is repeated for a moment, and each round meets it at another point.
+  for (let round = 1; round <= 12; round++) {
+    const hanging = open('/hang')
+    await expect.poll(() => requests).toBe(round)
+    service.stop(TASK)
+    await hanging
+    expect((await open('/next')).tabs).toMatchObject([{ title: '/next', loading: false }])
+  }
+})
+
 test('an open right after a click answers with its own page, however far the click has come', async () => {
   const { person, open } = await startBrowser({ '/': '<title>Home</title><a href=/clicked>x</a>' })
   await open('/')

@@ -45,6 +45,8 @@ export class Navigation {
   #requested: string | null = null
   /** Counts the `navigating` events, to notice a new navigation across an await. */
   #started = 0
+  /** Counts the navigations of our own, so that a `stop` leaves alone those that were asked for after it. */
+  #asked = 0
   /** Whether the last navigation has neither committed nor stopped. */
   #uncommitted = false
   /** Settles once the last move within the document has been reported, which waits for the history. */
@@ -117,7 +119,8 @@ export class Navigation {
    */
   async stop(): Promise<void> {
     const deadline = performance.now() + STOP_TIMEOUT_MS
-    while ((this.leaving || this.isLoading) && performance.now() < deadline) {
+    const asked = this.#asked
+    while ((this.leaving || this.isLoading) && asked === this.#asked && performance.now() < deadline) {
       await Promise.allSettled([this.#options.session.send('Page.stopLoading')])
       await sleep(STOP_RETRY_MS)
     }
@@ -173,6 +176,7 @@ export class Navigation {
 
   /** Clears the way for a navigation of ours: a site's pending navigation or endless loop would hold it up. */
   async #makeWay(): Promise<void> {
+    this.#asked++
     const { session, embedded } = this.#options
     if (!embedded || (this.url === '' && !this.#uncommitted)) return
     if (this.#uncommitted) {

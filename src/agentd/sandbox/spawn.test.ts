@@ -78,7 +78,8 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ['opens its output by name', 'echo a > /dev/stdout; cat /dev/stdin', 'a'],
     ['finds itself', 'python3 -c "import socket; print(socket.gethostbyname(\'localhost\'))"', '127.0.0.1'],
     ['can lock', 'python3 -c "import multiprocessing as m; m.Lock(); print(1)"', '1'],
-    ['finds no key in its environment', 'env | grep -ci -e key -e token', '0'],
+    // Only the names: the scratch folder's random name, which is among the values, can spell "key".
+    ['finds no key in its environment', 'env | cut -d= -f1 | grep -ci -e key -e token', '0'],
   ])('%s', async (_name, command, output) => {
     expect(await run(command)).toMatchObject({ stdoutTail: `${output}\n`, stderrTail: '' })
   })

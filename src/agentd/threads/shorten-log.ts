@@ -9,7 +9,7 @@ export function shortenLog(path: string, state: ThreadState, historyBytes: numbe
   const { size } = statSync(path)
   if (size <= LONG_BYTES) return
   const threadId = state.thread.id
-  const timeline = timelineRecords(state).map(toLine)
+  const timeline = [...timelineRecords(state), ...rewindRecords(state)].map(toLine)
   const needed = timeline.reduce((sum, line) => sum + line.length, historyBytes)
   // A log that is long because its task is long would otherwise be written anew at every start.
   if (needed > size / 2) return
@@ -33,6 +33,17 @@ export function timelineRecords(state: ThreadState): RolloutRecord[] {
       method: 'item/completed' as const,
       params: { threadId, item },
     })),
+  ]
+}
+
+/** Keeps which turns were discarded. Replaying a rewind leaves the thread idle, so its true status follows. */
+function rewindRecords({ thread: { id: threadId, status }, discardedTurnIds }: ThreadState): RolloutRecord[] {
+  return [
+    ...discardedTurnIds.map(turnId => ({
+      method: 'thread/rewound' as const,
+      params: { threadId, fromTurnId: turnId, removedTurnIds: [turnId], removedItemIds: [] },
+    })),
+    { method: 'thread/status/changed', params: { threadId, status } },
   ]
 }
 

@@ -15,6 +15,7 @@ import type { AgentMessageItem, FileChangeItem } from '../../shared/daemon/threa
 import type { TurnRecord } from '../../shared/daemon/threads.ts'
 import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState } from '../contracts.ts'
+import { rewindThread } from '../turns/rewind.ts'
 import { fallbackExecutionConfig, readExecutionConfig } from './execution-config.ts'
 import { loadRollouts } from './replay.ts'
 import { rolloutLogs } from './rollout-log.ts'
@@ -176,6 +177,9 @@ test('a chatty command is logged in part, and a log that grew long is shortened 
   const before = open()
   const state = await before.start()
   const threadId = state.thread.id
+  rewindThread(before.store, state, 'retried')
+  state.thread = { ...state.thread, status: 'running' }
+  before.store.publish(threadId, 'thread/status/changed', { threadId, status: 'running' })
   const chunk = 'x'.repeat(64 * 1024)
   for (let sent = 0; sent < 10; sent++) {
     before.store.publish(threadId, 'item/commandExecution/outputDelta', {

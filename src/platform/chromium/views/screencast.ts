@@ -1,6 +1,6 @@
-import { setTimeout as sleep } from 'node:timers/promises'
-import type { PlatformError } from '../../contract.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
+import { fireAndForget } from '../cdp/fire-and-forget.ts'
+import { retryAfterCommit } from '../cdp/retry-after-commit.ts'
 
 export interface Picture {
   /** A JPEG. */
@@ -10,7 +10,6 @@ export interface Picture {
 }
 
 const JPEG_QUALITY = 90
-const RETRY_MS = 50
 
 /** Streams a page's pictures, one whenever it has changed. Returns the function that stops that. */
 export function startScreencast(session: CdpSession, onPicture: (picture: Picture) => void): () => void {
@@ -21,23 +20,17 @@ export function startScreencast(session: CdpSession, onPicture: (picture: Pictur
     onPicture({ base64: data, width: metadata.deviceWidth })
   })
 
-  const start = async () => {
-    while (running) {
-      try {
-        await session.send('Page.startScreencast', {
-          format: 'jpeg',
-          quality: JPEG_QUALITY,
-          sendLastFrame: true,
-        })
-        return
-      } catch (error) {
-        // Around a navigation it fails with "Not attached to an active page". Once started, it lasts over them.
-        if ((error as PlatformError).code === 'CLOSED') return
-        await sleep(RETRY_MS)
-      }
-    }
-  }
-  void start()
+  // Once started, a screencast lasts over navigations.
+  fireAndForget(
+    retryAfterCommit(async () => {
+      if (!running) return
+      await session.send('Page.startScreencast', {
+        format: 'jpeg',
+        quality: JPEG_QUALITY,
+        sendLastFrame: true,
+      })
+    }),
+  )
 
   return () => {
     running = false

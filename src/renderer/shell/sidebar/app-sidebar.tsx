@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import { Button, type ButtonProps } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Kbd } from '../../foundation/kit/feedback/kbd.tsx'
+import { EdgeFade } from '../../foundation/kit/sections/edge-fade.tsx'
 import { Sidebar } from '../../foundation/kit/sidebar/sidebar.tsx'
 import { SidebarContent, SidebarHeader } from '../../foundation/kit/sidebar/sidebar-parts.tsx'
 import { chordHint } from '../../foundation/shortcuts/index.ts'
@@ -54,7 +55,7 @@ export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppS
           <SidebarContent className="scroll-pt-1 scroll-pb-7">
             {tasks && <TaskGroups tasks={tasks} openId={openId} navigate={navigate} />}
             {/* There is no scroll bar here: that the last row fades out is the sign that more follow. */}
-            <div className="pointer-events-none sticky bottom-0 mt-auto h-6 shrink-0 bg-linear-to-t from-ground" />
+            <EdgeFade edge="bottom" className="mt-auto h-6 shrink-0 from-ground" />
           </SidebarContent>
           <div className="flex flex-col gap-0.5 p-2">
             {destinations.map(destination => (

@@ -11,6 +11,7 @@ import { TurnFrame } from '../../conversation/turn/turn-frame.tsx'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
+import { EdgeFade } from '../../foundation/kit/sections/edge-fade.tsx'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { useStableActions } from '../use-stable-actions.ts'
 import { isDelivered, type ShownTask, workedMs } from './task-state.ts'
@@ -109,8 +110,8 @@ function ScrollingColumn(props: {
           </div>
         </div>
       </ScrollBox>
-      {/* A fade, where the edge would cut through a line. It must not cut the focus ring instead. */}
-      <div className="pointer-events-none absolute inset-x-4 bottom-0 h-5 bg-linear-to-t from-background peer-focus-visible:hidden" />
+      {/* Hidden while the transcript has the focus, because it would cut the ring. */}
+      <EdgeFade edge="bottom" className="absolute inset-x-4 h-5 peer-focus-visible:hidden" />
     </div>
   )
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { EdgeFade } from './edge-fade.tsx'
 
 /** The centred column in which a screen of cards stands. */
 export const COLUMN = 'mx-auto w-full max-w-3xl px-6'
@@ -17,8 +18,7 @@ interface SectionScaffoldProps {
 export function SectionScaffold({ subtitle, actions, children }: SectionScaffoldProps) {
   return (
     <div className={`relative min-h-0 flex-1 scroll-py-6 overflow-y-auto ${SCROLL_GUTTERS}`}>
-      {/* The cards fade out here, where the edge would cut through a line. */}
-      <div className="pointer-events-none sticky top-0 z-10 h-3 bg-linear-to-b from-background" />
+      <EdgeFade edge="top" className="z-10 h-3" />
       <div className={`${COLUMN} pb-10`}>
         {(subtitle || actions) && (
           <div className="mb-3 flex items-center gap-4">

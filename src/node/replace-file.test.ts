@@ -16,7 +16,7 @@ const ways: [string, (path: string, text: string, options?: ReplaceOptions) => P
 ]
 
 describe.each(ways)('%s', (_name, replace) => {
-  test('puts the content in place with exactly the wished permissions', async () => {
+  test('puts the content in place with exactly the requested permissions', async () => {
     const path = join(folder, 'settings.json')
     writeFileSync(path, 'old', { mode: 0o644 })
     await replace(path, 'new')

@@ -82,7 +82,7 @@ export interface App extends Events<AppEvents> {
   appDataFolder(): string
   /** Names the data folder. All profiles lie below it. */
   setRoot(path: string): void
-  setIdentity(wishes: {
+  setIdentity(identity: {
     name?: string
     accessory?: boolean
     linkScheme?: string

@@ -48,7 +48,7 @@ export const BETAS = {
   serverSideFallback: 'server-side-fallback-2026-07-01',
 } as const
 
-/** The provider takes no smaller task budget; a smaller wish is raised to it. */
+/** The provider takes no smaller task budget; a smaller request is raised to it. */
 export const MIN_TASK_BUDGET = 20_000
 
 export const supportsServerFallback = (model: string): boolean => model === MODEL_IDS.opus

@@ -29,8 +29,8 @@ test.each([
   ['a'.repeat(301), 'user_statement', 'memories/facts/0123456789abcdef.md'],
   ['notes/a.md', 'external', 'memories/untrusted/0123456789abcdef.md'],
   ['untrusted/a.md', 'external', 'memories/untrusted/a.md'],
-] as const)('a fact at %s, by %s, lands at %s', (wished, provenance, path) => {
-  expect(memoryPath(wished, provenance, '0123456789abcdef0123')).toBe(path)
+] as const)('a fact at %s, by %s, lands at %s', (requested, provenance, path) => {
+  expect(memoryPath(requested, provenance, '0123456789abcdef0123')).toBe(path)
 })
 
 test('a fact is one tidy line, found by its words until it is removed', () => {

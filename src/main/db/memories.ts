@@ -20,7 +20,7 @@ export interface MemoryDoc extends MemoryFact {
 export interface MemoryCommit {
   summary: string
   provenance: MemoryProvenance
-  /** A wished path; a default takes its place when it is not acceptable. */
+  /** The requested path; a default takes its place when it is not acceptable. */
   path?: string
   sourceThreadId?: string | null
   sourceTurnId?: string | null
@@ -80,10 +80,14 @@ const searchableText = ({ title, summary }: MemoryDoc): string => `${title}\n${s
  * The same text always gets the same default path, so that committing it again replaces it.
  * @internal Exported for tests.
  */
-export function memoryPath(wished: string | undefined, provenance: MemoryProvenance, digest: string): string {
+export function memoryPath(
+  requested: string | undefined,
+  provenance: MemoryProvenance,
+  digest: string,
+): string {
   const root = provenance === 'external' ? 'memories/untrusted/' : 'memories/'
   const standard = `memories/${provenance === 'external' ? 'untrusted' : 'facts'}/${digest.slice(0, 16)}.md`
-  const cleaned = (wished ?? '').trim().replace(/^\/+/, '')
+  const cleaned = (requested ?? '').trim().replace(/^\/+/, '')
   if (!/^[\w./ -]{1,300}$/.test(cleaned) || cleaned.includes('..')) return standard
   const path = cleaned.startsWith('memories/') ? cleaned : `memories/${cleaned}`
   return path.startsWith(root) ? path : standard

@@ -3,8 +3,8 @@ import type { ReleaseChannel } from '../../shared/settings/settings.ts'
 export const RELEASE_CHANNELS = ['stable', 'beta', 'canary', 'dev'] as const satisfies ReleaseChannel[]
 
 export function resolveChannel(env: NodeJS.ProcessEnv, isPackaged: boolean): ReleaseChannel {
-  const wished = env.ORVO_CHANNEL?.trim().toLowerCase()
-  return RELEASE_CHANNELS.find(channel => channel === wished) ?? (isPackaged ? 'stable' : 'dev')
+  const requested = env.ORVO_CHANNEL?.trim().toLowerCase()
+  return RELEASE_CHANNELS.find(channel => channel === requested) ?? (isPackaged ? 'stable' : 'dev')
 }
 
 /** Whose updates a channel gets: only two are published. */

@@ -61,8 +61,12 @@ function normalizeOutputConfig(given: unknown): Members {
   if (!isEffort(config.effort)) config.effort = DEFAULT_ROUTE.effort
   if (isRecord(config.task_budget)) {
     const { total } = config.task_budget
-    const wished = typeof total === 'number' ? Math.trunc(total) : 0
-    config.task_budget = { ...config.task_budget, type: 'tokens', total: Math.max(MIN_TASK_BUDGET, wished) }
+    const requested = typeof total === 'number' ? Math.trunc(total) : 0
+    config.task_budget = {
+      ...config.task_budget,
+      type: 'tokens',
+      total: Math.max(MIN_TASK_BUDGET, requested),
+    }
   }
   return config
 }

@@ -43,9 +43,9 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
     queue: async ({ threadId, limit }) => ({
       items: listQueuedTurns(db, threadId, limit).map(toQueuedMessage),
     }),
-    async updateSettings({ threadId, ...wished }) {
+    async updateSettings({ threadId, ...requested }) {
       const stored = toThreadSummary(requireThread(db, threadId), threads)
-      const { tier = stored.tier, effort = stored.effort, developerInstructions } = wished
+      const { tier = stored.tier, effort = stored.effort, developerInstructions } = requested
       if (tier !== stored.tier || effort !== stored.effort || developerInstructions !== undefined)
         throw new Error(
           'The model and instructions are fixed for this task. Start a new task to change them.',

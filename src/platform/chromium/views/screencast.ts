@@ -16,7 +16,7 @@ export function startScreencast(session: CdpSession, onPicture: (picture: Pictur
   let running = true
   const unsubscribe = session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
     // At once: the engine drops frames while it waits for this, and the dropped one may be the page's last.
-    session.send('Page.screencastFrameAck', { sessionId }).catch(ignoreClosed)
+    fireAndForget(session.send('Page.screencastFrameAck', { sessionId }))
     onPicture({ base64: data, width: metadata.deviceWidth })
   })
 
@@ -35,9 +35,6 @@ export function startScreencast(session: CdpSession, onPicture: (picture: Pictur
   return () => {
     running = false
     unsubscribe()
-    session.send('Page.stopScreencast').catch(ignoreClosed)
+    fireAndForget(session.send('Page.stopScreencast'))
   }
 }
-
-/** A page that has closed or is being replaced sends no more pictures anyway. */
-const ignoreClosed = () => {}

@@ -41,6 +41,7 @@ test('a script that prints nothing has no value, which is not null', async () =>
 test.each([
   [failing('Not found (-1728), refused (-1743)'), 'denied', 'Orvo is not allowed to control this app.'],
   [failing("Can't get application (-1728)"), 'failed', 'That mailbox, calendar, or item does not exist.'],
+  [failing('AppleEvent timed out. (-1712)'), 'timeout', 'The Mac app did not respond in time.'],
   [failing('Not running (-600)'), 'missing-app', 'That app is not available on this Mac.'],
   ['process.exit(1) // Order 4-600', 'failed', 'The Mac app could not complete that request.'],
   ['console.log("0".repeat(5e6))', 'failed', 'The Mac app could not complete that request.'],

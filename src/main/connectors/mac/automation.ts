@@ -4,7 +4,8 @@ import { promisify } from 'node:util'
 import { BRAND } from '../../../shared/brand.ts'
 
 const OSASCRIPT = '/usr/bin/osascript'
-const DEFAULT_TIMEOUT_MS = 20_000
+/** As long as an app may take for one event. Most of it is for the person, whom macOS asks for permission meanwhile. */
+const DEFAULT_TIMEOUT_MS = 120_000
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024
 
 type AutomationErrorKind = 'timeout' | 'denied' | 'failed' | 'missing-app'
@@ -63,7 +64,8 @@ export async function runJxa(
  */
 function classify({ killed, code, stderr = '' }: ExecFileException): AutomationError {
   const says = (...signs: string[]) => signs.some(sign => stderr.includes(sign))
-  if (killed || code === 'ETIMEDOUT')
+  // -1712: the app itself did not answer an event in time.
+  if (killed || code === 'ETIMEDOUT' || says('-1712'))
     return new AutomationError('timeout', 'The Mac app did not respond in time.')
   if (says('-1743', 'Not authorized')) {
     const remedy = 'Grant it in System Settings › Privacy & Security › Automation.'

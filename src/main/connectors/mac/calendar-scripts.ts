@@ -1,3 +1,5 @@
+import { COLUMNS } from './columns-script.ts'
+
 // JavaScript for Automation. Reading a property is a call, and each one is a round trip to the app.
 
 export const CALENDARS_SCRIPT = `
@@ -6,31 +8,48 @@ function run() {
   return JSON.stringify(calendars.map(calendar => ({ name: calendar.name(), writable: calendar.writable() })))
 }`
 
-/** The events that overlap the range. Where the limit cuts, it keeps those of the first calendars, not the earliest. */
-export const LIST_EVENTS_SCRIPT = `
+/**
+ * The events that overlap the range, earliest first, then the series that may. Calendar lists a series once, at its
+ * first date, however long it has gone on; which days its rule gives is left to the reader. "UNTIL" names a day in the
+ * calendar's own time zone, hence a day's grace; how far "COUNT" reaches cannot be told here.
+ */
+export const LIST_EVENTS_SCRIPT = `${COLUMNS}
 function run([name, start, end, limit]) {
+  const [from, to] = [new Date(start), new Date(end)]
+  const dayBefore = new Date(from - 86400000).toISOString().slice(0, 10).replace(/-/g, '')
+  const hasEnded = rule => (/UNTIL=([0-9]{8})/.exec(rule) || [])[1] < dayBefore
+
   const app = Application('Calendar')
-  const most = parseInt(limit, 10)
-  const overlapping = {
-    _and: [{ endDate: { _greaterThan: new Date(start) } }, { startDate: { _lessThan: new Date(end) } }],
-  }
-  const events = []
+  const found = []
   for (const calendar of name ? [app.calendars.byName(name)] : app.calendars()) {
-    if (events.length >= most) break
     const calendarName = calendar.name()
-    for (const event of calendar.events.whose(overlapping)().slice(0, most - events.length)) {
-      events.push({
-        id: String(event.uid()),
-        title: event.summary(),
-        start: event.startDate().toISOString(),
-        end: event.endDate().toISOString(),
-        allDay: event.alldayEvent(),
-        location: event.location(),
-        calendar: calendarName,
-      })
-    }
+    const rows = calendar.events
+    const [ids, starts, ends, rules] = columnsOf(rows, 'uid', 'startDate', 'endDate', 'recurrence')
+    ids.forEach((id, i) => {
+      const rule = rules[i] || null
+      const mayOverlap = rule ? !hasEnded(rule) : ends[i] > from
+      if (mayOverlap && starts[i] < to) {
+        found.push({ rows, id, start: starts[i], end: ends[i], rule, calendar: calendarName })
+      }
+    })
   }
-  return JSON.stringify(events.sort((a, b) => Date.parse(a.start) - Date.parse(b.start)))
+  found.sort((a, b) => Boolean(a.rule) - Boolean(b.rule) || a.start - b.start)
+
+  const most = parseInt(limit, 10)
+  const events = found.slice(0, most).map(({ rows, id, start, end, rule, calendar }) => {
+    const event = rows.byId(id)
+    return {
+      id: String(id),
+      title: event.summary(),
+      start: start.toISOString(),
+      end: end.toISOString(),
+      allDay: event.alldayEvent(),
+      location: event.location(),
+      calendar,
+      ...(rule && { repeating: true, rule }),
+    }
+  })
+  return JSON.stringify({ events, truncated: found.length > most })
 }`
 
 export const CREATE_EVENT_SCRIPT = `

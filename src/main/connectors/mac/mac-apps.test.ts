@@ -47,12 +47,24 @@ describe('Calendar', () => {
   const event = (uid: string, from: number, to: number) => ({ uid, startDate: at(from), endDate: at(to) })
   const range = { start: utc(10), end: utc(14) }
 
-  test('lists the events that overlap a range, earliest first', async () => {
+  test('lists the events that overlap a range, then the series that may, and says when it cut', async () => {
+    const series = (uid: string, from: number, to: number, recurrence: string) => ({
+      ...event(uid, from, to),
+      recurrence,
+    })
     const calendars = [
       {
         name: 'Work',
         writable: true,
-        events: [event('before', 9, 10), event('noon', 12, 13), event('after', 14, 15)],
+        events: [
+          series('weekly', -200, -199, 'FREQ=WEEKLY;BYDAY=SA'),
+          series('ends today', -100, -99, 'FREQ=DAILY;UNTIL=20260307T090000Z'),
+          series('ended', -100, -99, 'FREQ=DAILY;UNTIL=20260301'),
+          series('begins later', 15, 16, 'FREQ=DAILY'),
+          event('before', 9, 10),
+          event('noon', 12, 13),
+          event('after', 14, 15),
+        ],
       },
       {
         name: 'Home',
@@ -62,20 +74,27 @@ describe('Calendar', () => {
     ]
     const call = driving(MacCalendarConnectorAdapter, { Calendar: { calendars } })
     expect(await call('calendars.list')).toEqual(calendars.map(({ name, writable }) => ({ name, writable })))
-    expect(await call('events.list', range)).toMatchObject([
-      {
-        id: 'running',
-        title: 'Walk',
-        start: utc(8),
-        end: utc(11),
-        allDay: false,
-        location: null,
-        calendar: 'Home',
-      },
-      { id: 'noon' },
-    ])
-    expect(await call('events.list', { ...range, limit: 1 })).toMatchObject([{ id: 'noon' }])
-    expect(await call('events.list', { ...range, calendar: 'Home' })).toMatchObject([{ id: 'running' }])
+    expect(await call('events.list', range)).toMatchObject({
+      events: [
+        {
+          id: 'running',
+          title: 'Walk',
+          start: utc(8),
+          end: utc(11),
+          allDay: false,
+          location: null,
+          calendar: 'Home',
+        },
+        { id: 'noon' },
+        { id: 'weekly', start: utc(-200), repeating: true, rule: 'FREQ=WEEKLY;BYDAY=SA' },
+        { id: 'ends today' },
+      ],
+      truncated: false,
+    })
+    const first = await call('events.list', { ...range, limit: 1 })
+    expect(first).toMatchObject({ events: [{ id: 'running' }], truncated: true })
+    const home = await call('events.list', { ...range, calendar: 'Home' })
+    expect(home).toMatchObject({ events: [{ id: 'running' }], truncated: false })
     await expect(call('events.list', { ...range, calendar: 'None' })).rejects.toThrow('-1728')
   })
 
@@ -113,17 +132,29 @@ describe('Mail', () => {
     sender: 'Ada',
     dateReceived: at(9),
   })
+  /** More than can be asked one by one. */
+  const MANY = Array.from({ length: 450 }, (_, i) => message(100 + i, true))
   const draft = { to: ['a@x.org'], cc: ['b@x.org'], subject: '-e "Hi"', body: 'Text' }
 
   test('lists and reads messages, in the inbox unless another mailbox is named', async () => {
+    const old = { ...message(4, true), dateReceived: at(8), content: 'x'.repeat(20_001) }
     const call = driving(MacMailConnectorAdapter, {
       Mail: {
-        accounts: [{ name: 'Work', emailAddresses: [], enabled: true }],
-        inbox: { name: 'INBOX', messages: [message(1, true), message(2, false), message(3, false)] },
-        mailboxes: [{ name: 'Old', messages: [{ ...message(4, true), content: 'x'.repeat(20_001) }] }],
+        accounts: [
+          { name: 'Work', emailAddresses: [], enabled: true, mailboxes: [{ name: 'Old', messages: [old] }] },
+        ],
+        inbox: { name: 'INBOX', messages: [message(1, true), message(2, false), message(3, false), ...MANY] },
+        // Only those that belong to no account.
+        mailboxes: [{ name: 'Old', messages: [message(5, true)] }],
       },
     })
     expect(await call('accounts.list')).toEqual([{ name: 'Work', address: null, enabled: true }])
+    expect(await call('messages.list', { mailbox: 'Old' })).toMatchObject([{ id: '5' }, { id: '4' }])
+    expect(await call('messages.list', { mailbox: 'INBOX', limit: 2 })).toMatchObject([
+      { id: '1' },
+      { id: '2' },
+    ])
+    await expect(call('messages.list', { mailbox: 'None' })).rejects.toThrow('-1728')
     expect(await call('messages.list', { unreadOnly: true, limit: 1 })).toEqual([
       { id: '2', subject: 'Hi', sender: 'Ada', date: utc(9), read: false, mailbox: 'INBOX' },
     ])
@@ -152,7 +183,8 @@ describe('Mail', () => {
 test('Reminders lists what is open in the default list, and adds to a named one', async () => {
   const open = { id: 'r1', name: 'Call', completed: false, body: '', dueDate: at(9) }
   const done = { id: 'r2', name: 'Pay', completed: true, body: 'n'.repeat(2001) }
-  const defaultList = { id: 'l1', name: 'Inbox', reminders: [open, done] }
+  const more = Array.from({ length: 300 }, (_, i) => ({ ...done, id: `old${i}` }))
+  const defaultList = { id: 'l1', name: 'Inbox', reminders: [open, done, ...more] }
   const shop = { id: 'l2', name: 'Shop', reminders: [] }
   const call = driving(MacRemindersConnectorAdapter, {
     Reminders: { defaultList, lists: [defaultList, shop] },
@@ -164,7 +196,7 @@ test('Reminders lists what is open in the default list, and adds to a named one'
   expect(await call('reminders.list')).toEqual([
     { id: 'r1', title: 'Call', completed: false, due: utc(9), notes: null, list: 'Inbox' },
   ])
-  expect(await call('reminders.list', { completed: true })).toMatchObject([
+  expect(await call('reminders.list', { completed: true, limit: 1 })).toMatchObject([
     { due: null, notes: 'n'.repeat(2000) },
   ])
   const receipt = await call('reminders.create', { title: 'Milk', list: 'Shop', due: '2026-03-07' })

@@ -1,9 +1,19 @@
+import { COLUMNS } from './columns-script.ts'
+
 // JavaScript for Automation. Reading a property is a call, and each one is a round trip to the app.
 
+/**
+ * "mailboxes" of the app itself holds only those "On My Mac"; each account has its own. Two accounts may each have an
+ * "Archive". The inbox of all accounts has a name too, which is none of a mailbox.
+ */
 const MAILBOXES = `
-function mailboxNamed(name) {
+function mailboxesNamed(name) {
   const app = Application('Mail')
-  return name ? app.mailboxes.byName(name) : app.inbox
+  if (!name || name === app.inbox.name()) return [app.inbox]
+  const named = owner => owner.mailboxes.name().flatMap((each, i) => (each === name ? [owner.mailboxes[i]] : []))
+  const found = [app, ...app.accounts()].flatMap(named)
+  if (found.length === 0) throw new Error('No such mailbox. (-1728)')
+  return found
 }
 
 function summaryOf(message) {
@@ -26,23 +36,36 @@ function run() {
   return JSON.stringify(accounts)
 }`
 
-export const LIST_SCRIPT = `${MAILBOXES}
+/** Never asks for all messages, of which a mailbox may hold 50,000: it takes the first, in Mail's own order. */
+export const LIST_SCRIPT = `${MAILBOXES}${COLUMNS}
+function firstOf(mailbox, most) {
+  const { messages } = mailbox
+  return Array.from({ length: Math.min(most, messages.length) }, (_, i) => summaryOf(messages[i]))
+}
+
+function unreadOf(mailbox, most) {
+  const unread = mailbox.messages.whose({ readStatus: false })
+  const [ids, subjects, senders, dates] = columnsOf(unread, 'id', 'subject', 'sender', 'dateReceived')
+  return ids.slice(0, most).map((id, i) => {
+    return { id: String(id), subject: subjects[i], sender: senders[i], date: dates[i].toISOString(), read: false }
+  })
+}
+
 function run([name, limit, unreadOnly]) {
-  const mailbox = mailboxNamed(name)
-  const mailboxName = mailbox.name()
-  const listed = []
-  for (const message of mailbox.messages()) {
-    if (listed.length >= parseInt(limit, 10)) break
-    if (unreadOnly === 'true' && message.readStatus()) continue
-    listed.push({ ...summaryOf(message), mailbox: mailboxName })
-  }
-  return JSON.stringify(listed)
+  const most = parseInt(limit, 10)
+  const list = unreadOnly === 'true' ? unreadOf : firstOf
+  const listed = mailboxesNamed(name).flatMap(mailbox => {
+    const mailboxName = mailbox.name()
+    return list(mailbox, most).map(message => ({ ...message, mailbox: mailboxName }))
+  })
+  return JSON.stringify(listed.sort((a, b) => Date.parse(b.date) - Date.parse(a.date)).slice(0, most))
 }`
 
 export const READ_SCRIPT = `${MAILBOXES}
 function run([id, maxChars, name]) {
   const number = parseInt(id, 10)
-  const [message] = Number.isNaN(number) ? [] : mailboxNamed(name).messages.whose({ id: number })()
+  const mailboxes = Number.isNaN(number) ? [] : mailboxesNamed(name)
+  const [message] = mailboxes.flatMap(mailbox => mailbox.messages.whose({ id: number })())
   if (!message) return 'null'
   const content = message.content() || ''
   const most = parseInt(maxChars, 10)

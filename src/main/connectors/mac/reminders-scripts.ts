@@ -1,3 +1,5 @@
+import { COLUMNS } from './columns-script.ts'
+
 // JavaScript for Automation. Reading a property is a call, and each one is a round trip to the app.
 
 const LISTS = `
@@ -9,22 +11,20 @@ function run() {
   return JSON.stringify(app.lists().map(list => ({ id: String(list.id()), name: list.name() })))
 }`
 
-export const LIST_REMINDERS_SCRIPT = `${LISTS}
+export const LIST_REMINDERS_SCRIPT = `${LISTS}${COLUMNS}
 function run([name, completed, limit, maxNotes]) {
   const list = listNamed(name)
   const listName = list.name()
-  const found = list.reminders.whose({ completed: completed === 'true' })()
-  const reminders = found.slice(0, parseInt(limit, 10)).map(reminder => {
-    const due = reminder.dueDate()
-    return {
-      id: String(reminder.id()),
-      title: reminder.name(),
-      completed: reminder.completed(),
-      due: due ? due.toISOString() : null,
-      notes: (reminder.body() || '').slice(0, parseInt(maxNotes, 10)) || null,
-      list: listName,
-    }
-  })
+  const rows = list.reminders.whose({ completed: completed === 'true' })
+  const [ids, names, dues, bodies] = columnsOf(rows, 'id', 'name', 'dueDate', 'body')
+  const reminders = ids.slice(0, parseInt(limit, 10)).map((id, i) => ({
+    id: String(id),
+    title: names[i],
+    completed: completed === 'true',
+    due: dues[i] ? dues[i].toISOString() : null,
+    notes: (bodies[i] || '').slice(0, parseInt(maxNotes, 10)) || null,
+    list: listName,
+  }))
   return JSON.stringify(reminders)
 }`
 

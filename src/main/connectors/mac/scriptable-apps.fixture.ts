@@ -8,9 +8,9 @@ export type AppObject = Record<string, unknown>
 const TERMS: Record<string, string[]> = {
   Calendar: ['calendars', 'Event'],
   calendars: ['name', 'writable', 'events'],
-  events: ['uid', 'summary', 'startDate', 'endDate', 'alldayEvent', 'location', 'description'],
+  events: ['uid', 'summary', 'startDate', 'endDate', 'alldayEvent', 'location', 'description', 'recurrence'],
   Mail: ['accounts', 'mailboxes', 'inbox', 'OutgoingMessage', 'Recipient'],
-  accounts: ['name', 'emailAddresses', 'enabled'],
+  accounts: ['name', 'emailAddresses', 'enabled', 'mailboxes'],
   mailboxes: ['name', 'messages'],
   messages: ['id', 'subject', 'sender', 'dateReceived', 'readStatus', 'content'],
   outgoingMessages: ['subject', 'content', 'visible', 'toRecipients', 'ccRecipients', 'make', 'send'],
@@ -28,12 +28,22 @@ const CONSTRUCTORS: Record<string, string> = {
   Reminder: 'reminders',
 }
 
+/** How many events an app answers before the script's time is over. A filter costs one for each object it looks at. */
+const PATIENCE = 500
+
 /**
  * Runs scripts against apps made of plain data, which they change in place. As on a Mac, a property is read by calling
- * it, an unknown term fails, and a new object has no id until it is put somewhere.
+ * it, of one object or of a whole collection; an unknown term fails; and a new object has no id until it is put
+ * somewhere.
  */
 export function scriptableApps(apps: Record<string, AppObject>) {
   const objects = new WeakMap<object, AppObject>()
+  let answered = 0
+  const answer = <Value>(value: Value, events = 1): Value => {
+    answered += events
+    if (answered > PATIENCE) throw new Error('AppleEvent timed out. (-1712)')
+    return value
+  }
   const application = (name: string) => specifier(name, apps[name])
 
   function specifier(kind: string, object: AppObject | undefined): object {
@@ -60,28 +70,40 @@ export function scriptableApps(apps: Record<string, AppObject>) {
     }
     if (term === 'make') return () => elementsOf(apps.Mail ?? {}, 'outgoingMessages').push(object) && self
     if (term === 'send') return () => Object.assign(object, { sent: !apps.Mail?.offline }).sent
-    return () => object[term] ?? null
+    return () => answer(object[term] ?? null)
   }
 
   function collection(kind: string, elements: AppObject[]): object {
-    return Object.assign(() => elements.map(element => specifier(kind, element)), {
-      byName: (name: string) =>
-        specifier(
-          kind,
-          elements.find(element => element.name === name),
-        ),
-      whose: (filter: AppObject) =>
-        collection(
-          kind,
-          elements.filter(element => matches(kind, element, filter)),
-        ),
+    const first = (wanted: AppObject) =>
+      specifier(
+        kind,
+        elements.find(element => matches(kind, element, wanted)),
+      )
+    const members: AppObject = {
+      byName: (name: string) => first({ name }),
+      byId: (id: string) => first(kind === 'events' ? { uid: id } : { id }),
+      whose: (filter: AppObject) => {
+        const found = elements.filter(element => matches(kind, element, filter))
+        return collection(kind, answer(found, elements.length))
+      },
       push: (made: object) =>
         elements.push(Object.assign(objects.get(made) ?? {}, { id: 'new', uid: 'new' })),
+    }
+    return new Proxy(() => answer(elements.map(element => specifier(kind, element))), {
+      get(_, term: string) {
+        if (term === 'length') return answer(elements.length)
+        if (/^\d+$/.test(term)) return specifier(kind, elements[Number(term)])
+        if (term in members) return members[term]
+        assertTerm(kind, term)
+        return () => answer(elements.map(element => element[term] ?? null))
+      },
     })
   }
 
-  return async ({ script, args }: JxaRun): Promise<unknown> =>
-    JSON.parse(runInNewContext(`${script}; run(args)`, { Application: application, args }))
+  return async ({ script, args }: JxaRun): Promise<unknown> => {
+    answered = 0
+    return JSON.parse(runInNewContext(`${script}; run(args)`, { Application: application, args }))
+  }
 }
 
 function elementsOf(object: AppObject, term: string): AppObject[] {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ChangeJournal } from '../../src/agentd/editing/change-journal.ts'
 import { applyPatchTool } from '../../src/agentd/editing/patch-tool.ts'
-import { PathGuard } from '../../src/agentd/safety/path-guard.ts'
+import { PathGuard } from '../../src/node/path-guard/path-guard.ts'
 import { compare, timed } from '../runner.ts'
 
 const base = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-bench-')))

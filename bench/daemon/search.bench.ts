@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process'
 import { realpathSync } from 'node:fs'
-import { PathGuard } from '../../src/agentd/safety/path-guard.ts'
 import { SKIPPED_DIRECTORIES } from '../../src/agentd/tools/read/list-dir.ts'
 import { searchTool } from '../../src/agentd/tools/read/search.ts'
+import { PathGuard } from '../../src/node/path-guard/path-guard.ts'
 import { compare, timed } from '../runner.ts'
 
 // The packages of this repository: thousands of source files that are there on every machine.

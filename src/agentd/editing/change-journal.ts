@@ -1,12 +1,12 @@
 import { mkdir, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { contains } from '../../node/path-guard/path-guard.ts'
 import { replaceFile } from '../../node/replace-file.ts'
 import { serialQueue } from '../../node/serial-queue.ts'
 import { BRAND } from '../../shared/brand.ts'
 import type { UndoResult } from '../../shared/daemon/threads.ts'
 import { errMessage } from '../../shared/err-message.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
-import { contains } from '../safety/path-guard.ts'
 import {
   type ChangeSetRecord,
   type ChangeSetState,

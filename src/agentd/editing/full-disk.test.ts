@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, test } from 'vitest'
-import { BWRAP } from '../sandbox/linux/masks.ts'
+import { BWRAP } from '../../node/sandbox/linux/masks.ts'
 
 /** The disk has room for the record of a patch, but not for the second copy that replaces it. */
 const EDITOR = `

@@ -1,6 +1,6 @@
 import { closeSync, fstatSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
-import { accepted, readOpened } from '../safety/path-guard.ts'
+import { accepted, readOpened } from '../../node/path-guard/path-guard.ts'
 import type { MaterializedChange } from './change-set.ts'
 import { type PatchHunk, type PatchOperation, PatchParseError } from './patch-grammar.ts'
 import { applyHunks } from './patch-hunks.ts'

@@ -12,9 +12,9 @@ import {
 } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { promisify } from 'node:util'
+import { inFolder } from '../../node/path-guard/in-folder.ts'
+import { contains, readOpened, SAFE_READ_FLAGS } from '../../node/path-guard/path-guard.ts'
 import { uuidv7 } from '../../shared/identifiers.ts'
-import { inFolder } from '../safety/in-folder.ts'
-import { contains, readOpened, SAFE_READ_FLAGS } from '../safety/path-guard.ts'
 
 /** The target, or its folder, was replaced by something else since the change was made. Never used for I/O errors. */
 export class DisplacedTargetError extends Error {

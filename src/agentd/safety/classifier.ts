@@ -1,9 +1,9 @@
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
+import { contains, isCredentialShaped, isDeferredExecution } from '../../node/path-guard/path-guard.ts'
+import { baseName, EXEC_DENY_BASENAMES } from '../../node/sandbox/programs.ts'
 import type { ActionKind } from '../../shared/daemon/thread-items.ts'
 import type { ActionClassification } from '../contracts.ts'
 import { LONGEST_HARMLESS_COMMAND } from './command-action.ts'
-import { contains, isCredentialShaped, isDeferredExecution } from './path-guard.ts'
-import { baseName, EXEC_DENY_BASENAMES } from './programs.ts'
 
 export interface ActionPolicy {
   readableRoots: readonly string[]

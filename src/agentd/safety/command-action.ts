@@ -1,8 +1,8 @@
 import { dirname } from 'node:path'
+import { baseName, CURATED_PATH, names } from '../../node/sandbox/programs.ts'
 import type { ActionKind } from '../../shared/daemon/thread-items.ts'
 import { FIND_EXPRESSIONS, HARMLESS_OPTIONS, type HarmlessOptions } from './harmless-options.ts'
 import { type PlainWord, readPlainWords } from './plain-words.ts'
-import { baseName, CURATED_PATH, names } from './programs.ts'
 
 const READ_PROGRAMS = names(`
   cat head tail bat file wc stat cksum md5 shasum sha256sum xxd od strings basename dirname realpath

@@ -1,5 +1,5 @@
 import { isAbsolute, resolve } from 'node:path'
-import { homeFolder } from './home-folder.ts'
+import { homeFolder } from '../../node/home-folder.ts'
 
 const OPERATORS = '|&;()<>'
 const DOUBLED_OPERATORS: ReadonlySet<string> = new Set(['||', '&&', '>>'])

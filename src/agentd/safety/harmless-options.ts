@@ -1,4 +1,4 @@
-import { names } from './programs.ts'
+import { names } from '../../node/sandbox/programs.ts'
 
 /** What a program may be given while it only reads. */
 export interface HarmlessOptions {

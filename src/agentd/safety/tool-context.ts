@@ -1,9 +1,9 @@
 import { resolve } from 'node:path'
+import { homeFolder } from '../../node/home-folder.ts'
+import { PathGuard, resolveExistingAncestor } from '../../node/path-guard/path-guard.ts'
+import { resolveReadDenylist } from '../../node/path-guard/protected-paths.ts'
 import type { ThreadState } from '../contracts.ts'
 import type { ActionPolicy } from './classifier.ts'
-import { homeFolder } from './home-folder.ts'
-import { PathGuard, resolveExistingAncestor } from './path-guard.ts'
-import { resolveReadDenylist } from './protected-paths.ts'
 
 /** What every workspace tool needs to judge its paths; built afresh for each call. */
 export interface ToolContext {

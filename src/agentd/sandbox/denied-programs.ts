@@ -2,7 +2,12 @@ import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { baseName, CURATED_PATH, DEFAULT_EXEC_DENY_PATHS, EXEC_DENY_BASENAMES } from '../safety/programs.ts'
+import {
+  baseName,
+  CURATED_PATH,
+  DEFAULT_EXEC_DENY_PATHS,
+  EXEC_DENY_BASENAMES,
+} from '../../node/sandbox/programs.ts'
 
 export class ExecDeniedError extends Error {
   override readonly name = 'ExecDeniedError'

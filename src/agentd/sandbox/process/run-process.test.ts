@@ -48,7 +48,7 @@ test.runIf(process.platform === 'linux')('what the daemon was started with is no
     stdin: {
       contents: `
         import { spawn } from 'node:child_process'
-        import { startWithOnly } from './inherited-descriptors.ts'
+        import { startWithOnly } from '../../../node/sandbox/inherited-descriptors.ts'
         startWithOnly(['ignore', 'inherit'], stdio => spawn('readlink', ['/proc/self/fd/30'], { stdio }))`,
       resolveDir: import.meta.dirname,
       loader: 'ts',

@@ -3,7 +3,7 @@ import { closeSync } from 'node:fs'
 import { constants } from 'node:os'
 import type { Writable } from 'node:stream'
 import { delay, type ProcessGroupRegistry, signalGroup } from '../../../node/process-groups.ts'
-import { startWithOnly } from './inherited-descriptors.ts'
+import { startWithOnly } from '../../../node/sandbox/inherited-descriptors.ts'
 import { type OutputPipe, openOutputPipes } from './output-pipes.ts'
 import { TailBuffer } from './output-tail.ts'
 

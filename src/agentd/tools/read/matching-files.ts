@@ -3,7 +3,7 @@ import { close, fstat, open, read } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { type PathGuard, SAFE_READ_FLAGS } from '../../safety/path-guard.ts'
+import { type PathGuard, SAFE_READ_FLAGS } from '../../../node/path-guard/path-guard.ts'
 import { byName, SKIPPED_DIRECTORIES } from './list-dir.ts'
 
 export const MAX_SEARCH_FILE_BYTES = 4_000_000

@@ -1,7 +1,7 @@
 import { closeSync } from 'node:fs'
 import * as z from 'zod'
+import { readOpened } from '../../../node/path-guard/path-guard.ts'
 import type { ToolResult } from '../../contracts.ts'
-import { readOpened } from '../../safety/path-guard.ts'
 import type { ToolContext } from '../../safety/tool-context.ts'
 import { failure } from './read-refusals.ts'
 

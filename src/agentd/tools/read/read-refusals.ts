@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
+import { PathGuardError } from '../../../node/path-guard/path-guard.ts'
 import type { ToolResult } from '../../contracts.ts'
-import { PathGuardError } from '../../safety/path-guard.ts'
 
 export const denialText = (reason: string, path: string): string =>
   `Access to ${resolve(path)} is refused: ${reason}. This is a hard limit and cannot be granted for this run.`

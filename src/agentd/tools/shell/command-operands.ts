@@ -1,6 +1,6 @@
-import type { PathAccess, PathGuard } from '../../safety/path-guard.ts'
-import { baseName } from '../../safety/programs.ts'
-import { dedupe } from '../../safety/protected-paths.ts'
+import type { PathAccess, PathGuard } from '../../../node/path-guard/path-guard.ts'
+import { dedupe } from '../../../node/path-guard/protected-paths.ts'
+import { baseName } from '../../../node/sandbox/programs.ts'
 
 /** Programs that write what they are given. */
 const WRITE_OPERAND_PROGRAMS: ReadonlySet<string> = new Set([

@@ -1,7 +1,7 @@
 import type { ProcessGroupRegistry } from '../../../node/process-groups.ts'
+import { SandboxUnavailableError } from '../../../node/sandbox/confinement.ts'
 import type { SandboxConfig } from '../../../shared/daemon/threads.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import { SandboxUnavailableError } from '../../sandbox/confinement.ts'
 import { ExecDeniedError } from '../../sandbox/denied-programs.ts'
 import { type SpawnResult, spawnSandboxed } from '../../sandbox/spawn.ts'
 import type { PreparedCommand } from './shell-command.ts'

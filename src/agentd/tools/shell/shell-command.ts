@@ -1,11 +1,11 @@
 import { resolve } from 'node:path'
 import * as z from 'zod'
+import { accepted } from '../../../node/path-guard/path-guard.ts'
+import { baseName } from '../../../node/sandbox/programs.ts'
 import type { ActionKind } from '../../../shared/daemon/thread-items.ts'
 import { classifyShellCommand } from '../../safety/command-action.ts'
 import { normalizeArgv, tokenizeCommand } from '../../safety/command-tokens.ts'
 import { repositoryRunsPrograms } from '../../safety/git-settings.ts'
-import { accepted } from '../../safety/path-guard.ts'
-import { baseName } from '../../safety/programs.ts'
 import type { ToolContext } from '../../safety/tool-context.ts'
 import { resolveOperands } from './command-operands.ts'
 

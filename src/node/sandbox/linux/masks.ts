@@ -1,6 +1,6 @@
 import { mkdir, open, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { contains } from '../../safety/path-guard.ts'
+import { contains } from '../../path-guard/path-guard.ts'
 import { toBytePath } from './byte-paths.ts'
 import type { Hidden } from './hidden-files.ts'
 

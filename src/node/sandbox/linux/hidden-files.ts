@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { stat } from 'node:fs/promises'
-import { contains } from '../../safety/path-guard.ts'
-import { CREDENTIAL_FILE_REGEXES } from '../../safety/protected-paths.ts'
+import { contains } from '../../path-guard/path-guard.ts'
+import { CREDENTIAL_FILE_REGEXES } from '../../path-guard/protected-paths.ts'
 import { fromBytePath, realPath } from './byte-paths.ts'
 
 /** Something that a command may not see into. */

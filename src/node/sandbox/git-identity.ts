@@ -8,7 +8,7 @@ import { closeSync } from 'node:fs'
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
-import { PathGuard, readOpened } from '../safety/path-guard.ts'
+import { PathGuard, readOpened } from '../path-guard/path-guard.ts'
 import { deniedPaths, type ProfileInput } from './policy.ts'
 
 const MAX_FILE_BYTES = 1024 * 1024

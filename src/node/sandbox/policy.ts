@@ -1,6 +1,6 @@
-import { contains } from '../safety/path-guard.ts'
-import { DEFAULT_EXEC_DENY_PATHS } from '../safety/programs.ts'
-import { dedupe, resolveReadDenylist } from '../safety/protected-paths.ts'
+import { contains } from '../path-guard/path-guard.ts'
+import { dedupe, resolveReadDenylist } from '../path-guard/protected-paths.ts'
+import { DEFAULT_EXEC_DENY_PATHS } from './programs.ts'
 
 /** What one command may reach. Every path has its links resolved. */
 export interface ProfileInput {

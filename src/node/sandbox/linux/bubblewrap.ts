@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { readdir, readlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { contains } from '../../safety/path-guard.ts'
+import { contains } from '../../path-guard/path-guard.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 import { fromBytePath, realPath, toBytePath } from './byte-paths.ts'
 import { findCredentials, type Hidden, locate } from './hidden-files.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { homeFolder } from '../safety/home-folder.ts'
-import { CURATED_PATH } from '../safety/programs.ts'
+import { homeFolder } from '../home-folder.ts'
+import { CURATED_PATH } from './programs.ts'
 
 const ALLOWED_ENV_KEYS = ['HOME', 'TMPDIR', 'LANG', 'LC_ALL', 'TERM', 'USER']
 

@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { writeVersion } from '../editing/target-files.ts'
+import { writeVersion } from '../../agentd/editing/target-files.ts'
 import { PathGuard } from './path-guard.ts'
 
 /** Puts a link or a pipe in the folder's place and the folder back, as often as it can. */

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { CREDENTIAL_FILE_REGEXES, dedupe } from '../../safety/protected-paths.ts'
+import { CREDENTIAL_FILE_REGEXES, dedupe } from '../../path-guard/protected-paths.ts'
 import { deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 
 export const profileFile = (scratch: string): string => join(scratch, 'profile.sb')

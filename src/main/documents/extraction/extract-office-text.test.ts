@@ -19,6 +19,7 @@ test.each([
     '<w:p><w:t>100</w:t><w:tabs><w:tab w:pos="1"/></w:tabs><w:tab/><w:t>200</w:t><w:br w:type="page"/><w:t/><w:t a="b">300</w:t></w:p>',
     '100\t200\n300',
   ],
+  ['readings', '<w:p><w:ruby><w:rt><w:t>かん</w:t></w:rt><w:t>漢</w:t></w:ruby><w:t>字</w:t></w:p>', '漢字'],
   [
     'a text box once, apart from the words around it',
     `<w:p><w:t>before</w:t><mc:Choice>${BOX}</mc:Choice><mc:Fallback><w:pict>${BOX}</w:pict></mc:Fallback><w:t>behind</w:t></w:p>`,
@@ -44,17 +45,19 @@ test('a deck has its slides in order, each with its own notes and without its fo
     'ppt/slides/slide9.xml': '<p:sp><p:ph idx="1" type="ftr"/><a:t>Footer</a:t></p:sp>',
     'ppt/slides/slide1.xml': '<p:sp><a:t>One</a:t><a:fld type="datetime1"><a:t>today</a:t></a:fld></p:sp>',
     'ppt/slides/_rels/slide1.xml.rels': links(''),
-    'ppt/notesSlides/notesSlide1.xml': '<a:t>Linked</a:t>',
+    'ppt/notesSlides/notesSlide1.xml':
+      '<a:p><a:t>12</a:t><a:t>.5 % in </a:t><a:t>Q3</a:t></a:p><a:p/><a:p><a:t>Linked</a:t></a:p>',
     'ppt/notesSlides/notesSlide2.xml': '<a:t>By position</a:t>',
   })
   expect(extractOfficeText(deck, 'slides').text).toBe(
-    '## Slide 1\nOne\n\n## Slide 2\nSpeaker notes: By position\n\n## Slide 3\n100\n200\nSpeaker notes: Linked',
+    '## Slide 1\nOne\n\n## Slide 2\nSpeaker notes: By position\n\n## Slide 3\n100\n200\nSpeaker notes: 12.5 % in Q3\nLinked',
   )
 })
 
 describe('a workbook', () => {
   const others = {
-    'xl/sharedStrings.xml': '<si/><si><r><t>ri</t></r><r><t>ch</t></r></si>',
+    'xl/sharedStrings.xml':
+      '<si/><si><r><t>ri</t></r><r><t>ch</t></r><rPh sb="0" eb="1"><t>aloud</t></rPh></si>',
     'xl/styles.xml':
       '<numFmt numFmtId="164" formatCode="hh:mm"/><numFmt numFmtId="15" formatCode="[Red]0 &quot;days&quot;"/>' +
       '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>' +
@@ -71,6 +74,10 @@ describe('a workbook', () => {
       '2023-03-15\t12:00\t1900-02-28 09:05:30',
     ],
     ['<c s="0"><v>45000</v></c><c s="3"><v>7</v></c><c s="1"><v>-1</v></c>', '45000\t7\t-1'],
+    [
+      '<c t="str"><f>_xlfn.CONCAT(A1&amp;"x")</f></c><c t="b"><f>A1&gt;1</f><v/></c><c><f>1+1</f><v>2</v></c>',
+      '=CONCAT(A1&"x")\t=A1>1\t2',
+    ],
     ['<c r="A1" s="1"/><c r="C1"><v>1</v></c><c r="ZZZZZZZ1"><v>2</v></c>', '\t\t1\t2'],
   ])('%s', (cells, row) => {
     const workbook = sheetFile(`<row r="1"><c r="XFD1"/></row><row/><row>${cells}</row>`, others)

@@ -1,6 +1,6 @@
 import { numberedParts, type OfficePackage } from './office-package.ts'
 import { countsFrom1904, dateStyleIndexes, excelSerialToIso } from './sheet-dates.ts'
-import { attributeNamed, elementsNamed, textOf, type XmlElement } from './xml-scan.ts'
+import { attributeNamed, elementsNamed, textOf, without, type XmlElement } from './xml-scan.ts'
 
 /** The index of column XFD, the last that a sheet can have. */
 const LAST_COLUMN = 16_383
@@ -10,6 +10,8 @@ const rows = elementsNamed('row')
 const cells = elementsNamed('c')
 const values = elementsNamed('v')
 const texts = elementsNamed('t')
+const formulas = elementsNamed('f')
+const readings = elementsNamed('rPh')
 const cellType = attributeNamed('t')
 const cellStyle = attributeNamed('s')
 const cellReference = attributeNamed('r')
@@ -23,9 +25,7 @@ interface Workbook {
 /** Cell by cell, so that the reader can stop in time: one row may name a long shared text thousands of times. */
 export function* sheetText(parts: OfficePackage): Generator<string> {
   const workbook: Workbook = {
-    sharedStrings: Array.from(sharedItems(parts.get('xl/sharedStrings.xml') ?? ''), item =>
-      textOf(texts(item.content)),
-    ),
+    sharedStrings: Array.from(sharedItems(parts.get('xl/sharedStrings.xml') ?? ''), item => plainText(item)),
     dateStyles: dateStyleIndexes(parts.get('xl/styles.xml') ?? ''),
     from1904: countsFrom1904(parts.get('xl/workbook.xml') ?? ''),
   }
@@ -66,15 +66,25 @@ function columnIndexOf(reference: string): number | undefined {
 
 function renderCell(cell: XmlElement, { sharedStrings, dateStyles, from1904 }: Workbook): string {
   const type = cellType(cell)
-  if (type === 'inlineStr') return textOf(texts(cell.content))
+  if (type === 'inlineStr') return plainText(cell)
   const value = textOf(values(cell.content))
+  if (value === '') return formulaText(cell)
   if (type === 'b') return String(value === '1')
-  if (value === '' || type === 'str' || type === 'e') return value
+  if (type === 'str' || type === 'e') return value
   const number = Number(value)
   if (type === 's') return sharedStrings[number] ?? ''
   if (!Number.isFinite(number)) return value
   const isDate = dateStyles.size > 0 && dateStyles.has(Number(cellStyle(cell)))
   return (isDate && excelSerialToIso(number, from1904)) || formatNumber(number)
+}
+
+/** Without the readings that Japanese texts carry for their characters. */
+const plainText = ({ content }: XmlElement): string => textOf(texts(without(content, readings, () => true)))
+
+/** Results are stored only by a program that has computed them, which our own workbooks have not met yet. */
+function formulaText(cell: XmlElement): string {
+  const formula = textOf(formulas(cell.content)).replaceAll('_xlfn.', '')
+  return formula && `=${formula}`
 }
 
 /** Twelve digits hide the noise of binary fractions, as in 0.30000000000000004. */

@@ -5,7 +5,7 @@ import { attributeNamed, decodeCharacters, elementsNamed, without, type XmlEleme
 const shapes = elementsNamed('p:sp')
 const placeholders = elementsNamed('p:ph')
 const fields = elementsNamed('a:fld')
-const texts = elementsNamed('a:t')
+const runContents = elementsNamed('a:t', 'a:br')
 const relationships = elementsNamed('Relationship')
 const typeOf = attributeNamed('type')
 const relationshipType = attributeNamed('Type')
@@ -35,14 +35,16 @@ function notesPartOf(parts: OfficePackage, slide: string, position: number): str
   return link ? posix.resolve('/ppt/slides', relationshipTarget(link) ?? '').slice(1) : ''
 }
 
-/** Every run has a line of its own, which also keeps apart what a break or a new paragraph divides. */
+/** A line for each paragraph. A program may divide its text into runs anywhere, also within a word. */
 function wordsOf(xml: string): string {
   const own = without(without(xml, shapes, isFooterShape), fields, isFooterField)
-  const runs = [...texts(own)].filter(({ attributes }) => !attributes.endsWith('/'))
-  return runs
-    .map(({ content }) => decodeCharacters(content))
-    .join('\n')
-    .trim()
+  const lines = own.split('</a:p>').map(paragraph => {
+    let line = ''
+    for (const { name, content } of runContents(paragraph))
+      line += name === 'a:br' ? '\n' : decodeCharacters(content)
+    return line.trim()
+  })
+  return lines.filter(Boolean).join('\n')
 }
 
 const isFooterShape = ({ content }: XmlElement): boolean =>

@@ -10,6 +10,8 @@ const CHARACTERS: Record<string, string> = {
   'w:noBreakHyphen': '-',
   // A paragraph's tab stops are also called "w:tab"; taking their list as a whole hides them.
   'w:tabs': '',
+  // How the characters beside it are read aloud.
+  'w:rt': '',
 }
 const runContents = elementsNamed('w:t', ...Object.keys(CHARACTERS))
 const legacyShapes = elementsNamed('w:pict')

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { join, relative } from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { scratchFolder } from '../scratch-folder.fixture.ts'
 import type { OfficeServiceOptions } from './generation-service.ts'
 import { OfficeGenerationService } from './generation-service.ts'
@@ -146,7 +146,7 @@ describe.skipIf(CANNOT_REPLACE_PROGRAMS)('with programs that are missing or misb
     expect(marked.map(({ path }) => relative(temporaryRoot, path))).toEqual(['pages/page-0002.png'])
   })
 
-  test('a converter that hangs is ended by the signal or the time limit', async () => {
+  test('a converter that hangs is ended by the signal or the time limit, which spares the file', async () => {
     const converter = hangingConverter()
     const { service, left } = setUp()
     const stop = new AbortController()
@@ -157,8 +157,15 @@ describe.skipIf(CANNOT_REPLACE_PROGRAMS)('with programs that are missing or misb
       code: 'aborted',
       message: 'Office generation was cancelled.',
     })
-    await expect(service.generate(memo, { timeoutMs: 1000 })).rejects.toMatchObject({ code: 'timeout' })
     expect(left()).toEqual([])
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const again = hangingConverter()
+    const late = service.generate(memo, { timeoutMs: 50_000 })
+    await expect.poll(again.started).toBe(true)
+    vi.advanceTimersByTime(50_000)
+    expect(await late).toMatchObject({ fileName: 'Memo.docx', pdfPath: null, pngPaths: [] })
   })
 
   test('a file beyond the size limit is refused with its own code', async () => {

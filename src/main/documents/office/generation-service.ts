@@ -29,7 +29,7 @@ const DEFAULT_MAX_OUTPUT_BYTES = 25 * 1024 * 1024
 export interface OfficeServiceOptions {
   /** Where the private folders are made. */
   tempRoot?: string
-  /** For one whole call. */
+  /** For one whole call. When it is over while the pages are drawn, the file comes without a render. */
   defaultTimeoutMs?: number
   /** For the file, the PDF and each page image, one by one. */
   maxOutputBytes?: number
@@ -135,9 +135,8 @@ export class OfficeGenerationService {
     const probing = this.probeCapabilities(limits)
     const writing = writeInWorker({ spec, maxBytes: this.#maxBytes }, limits)
     await Promise.allSettled([probing, writing])
-    const programs = await probing
+    const programs = await unlessTimedOut(probing)
     const { bytes, ooxml } = await writing
-    deadline.assertActive()
 
     const fileName = safeFileName(spec.fileName, format, titleOf(spec))
     const path = join(root, fileName)
@@ -146,8 +145,8 @@ export class OfficeGenerationService {
     await Promise.all([writePrivateFile(path, bytes), writePrivateFile(source, bytes)])
 
     const caps = { maxBytes: this.#maxBytes, maxPages: this.#maxPages }
-    const render = programs.available
-      ? await renderPages({ programs, work, source, format, deadline, ...caps })
+    const render = programs?.available
+      ? await unlessTimedOut(renderPages({ programs, work, source, format, deadline, ...caps }))
       : null
     const kept = render && (await moveRender(render, join(root, `${stemOf(fileName)}.pdf`), pagesFolder))
     await removeFolder(work)
@@ -163,6 +162,16 @@ export class OfficeGenerationService {
       pngPaths: pages.map(page => page.path),
       validation: { valid: true, ooxml, pdf, pages, visualInspectionRequired: pdf !== null },
     }
+  }
+}
+
+/** A file that is written is worth keeping, also when there was no time to draw its pages. */
+async function unlessTimedOut<T>(step: Promise<T>): Promise<T | null> {
+  try {
+    return await step
+  } catch (error) {
+    if (error instanceof OfficeGenerationError && error.code === 'timeout') return null
+    throw error
   }
 }
 

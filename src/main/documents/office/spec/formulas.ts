@@ -23,14 +23,17 @@ const ALLOWED_WORDS = new Set([...ALLOWED_FORMULA_FUNCTIONS, 'TRUE', 'FALSE'])
  */
 export const QUOTED = /("(?:[^"]|"")*"|'[^']*')/g
 const FORMULA_CHARSET = /^[\w .,:()+\-*/^&<>=%$!']*$/
-const QUOTED_SHEET_PREFIX = /'[^'!]{1,31}'!/g
-const BARE_SHEET_PREFIX = /[A-Za-z_][\w.]{0,30}!/g
+const SHEET_PREFIX = /(?:'([^'!]{1,31})'|([A-Za-z_][\w.]{0,30}))!/g
 const CELL_REFERENCE = /\$?[A-Za-z]{1,3}\$?\d{1,7}(?![\w(])/g
 const IDENTIFIER = /[A-Za-z_][\w.]*/g
 
 export const normalizeFormula = (formula: string): string => formula.trim().replace(/^=/, '')
 
-export function assertSafeFormula(formula: string, sheetName: string): void {
+/** Spreadsheet programs ignore the case of a sheet's name. */
+export const sheetKey = (name: string): string => name.trim().toLowerCase()
+
+/** `sheetNames` holds the keys of the workbook's own sheets: for any other, Excel asks the person for a file. */
+export function assertSafeFormula(formula: string, sheetName: string, sheetNames: ReadonlySet<string>): void {
   const refuse = (fault: string) =>
     invalid(`Sheet "${sheetName}" formula "${formula.slice(0, 80)}" ${fault}.`)
   let rest = normalizeFormula(formula)
@@ -40,7 +43,12 @@ export function assertSafeFormula(formula: string, sheetName: string): void {
   rest = rest.replace(QUOTED, quoted => (quoted.startsWith('"') ? '0' : quoted))
   if (!FORMULA_CHARSET.test(rest)) refuse('contains unsupported characters')
 
-  rest = rest.replace(QUOTED_SHEET_PREFIX, '').replace(BARE_SHEET_PREFIX, '')
+  rest = rest.replace(SHEET_PREFIX, (_, quoted?: string, bare?: string) => {
+    const named = quoted ?? bare ?? ''
+    return sheetNames.has(sheetKey(named))
+      ? ''
+      : refuse(`names "${named}", which is no sheet of this workbook`)
+  })
   if (/[!']/.test(rest)) refuse('has an invalid sheet reference')
 
   const words = rest.replace(CELL_REFERENCE, '0').toUpperCase().match(IDENTIFIER)

@@ -14,7 +14,11 @@ test.each([
   deck({ title: text(120), body: text(1440) }),
   deck({ bullets: Array(8).fill(text(72)), speakerNotes: text(10_000) }),
   workbook({ rows: [[null], [true], [''], [1.5]], totals: [{ formula: ' =sum($A$2:A5) ' }] }),
-  formula(`IF(Data!B2="say ""hi"" :)", 'Q1 (draft'!A1 * 1E5, true)`),
+  workbook(
+    { rows: [[{ formula: `IF(data!B2="say ""hi"" :)", 'Q1 (draft'!A1 * 1E5, true)` }]] },
+    { name: 'Data' },
+    { name: 'Q1 (draft' },
+  ),
   formula(`"it's" & "Ada's"`),
 ])('a spec at the edge of the rules passes (%#)', spec => {
   expect(() => assertValidOfficeSpec(spec)).not.toThrow()
@@ -37,6 +41,7 @@ test.each([
   [deck({ body: text(1441) }), 'too dense'],
   [deck({ bullets: Array(9).fill('a') }), 'too dense'],
   [workbook({ name: 'a/b' }), 'Sheet name "a/b" may not contain [ ] : * ? / \\ or start'],
+  [workbook({ name: 'history' }), 'Excel keeps the sheet name "history" for itself. Choose another.'],
   [workbook({ name: 'Data' }, { name: 'data ' }), 'Sheet name "data " is used more than once.'],
   [workbook({ name: 'a b' }, { name: 'a\x01b' }), 'is used more than once.'],
   [workbook({ totals: [1, 2] }), 'The totals row in sheet "S" must have exactly one cell per column (1).'],
@@ -50,7 +55,8 @@ test.each([
   [formula('[Book]Data!A1'), 'Sheet "S" formula "[Book]Data!A1" contains unsupported characters.'],
   [formula("cmd|'/c calc'!A1"), 'contains unsupported characters'],
   [formula(`'a"'!A1 & WEBSERVICE(A2) & 'a"'!A1`), 'contains unsupported characters'],
-  [formula("'Data!A1"), 'has an invalid sheet reference'],
+  [formula("'S!A1"), 'has an invalid sheet reference'],
+  [formula('Prices!A1'), 'names "Prices", which is no sheet of this workbook'],
   [formula('SUM(A1:A2'), 'Sheet "S" formula "SUM(A1:A2" has unbalanced parentheses.'],
   [formula('1) + (2'), 'has unbalanced parentheses'],
 ])('a spec is refused (%#)', (spec, sentence) => {

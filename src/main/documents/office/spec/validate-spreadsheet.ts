@@ -11,7 +11,7 @@ import {
   requiredText,
   sumOf,
 } from './field-rules.ts'
-import { assertSafeFormula } from './formulas.ts'
+import { assertSafeFormula, sheetKey } from './formulas.ts'
 import { COLUMN_TYPES } from './office-spec.ts'
 
 const SPREADSHEET_LIMITS = {
@@ -37,12 +37,15 @@ export function checkSpreadsheet(spec: Fields): number {
     `Spreadsheets must contain between 1 and ${maxSheets} sheets.`,
   )
   const takenNames = new Set<string>()
-  return title.length + sumOf(sheets, sheet => checkSheet(sheet, takenNames))
+  // All names first: a formula may point at a later sheet.
+  const named = sheets.map(value => {
+    const sheet = record(value, 'Every sheet must be an object.')
+    return { sheet, name: claimName(sheet.name, takenNames) }
+  })
+  return title.length + sumOf(named, ({ sheet, name }) => checkSheet(sheet, name, takenNames))
 }
 
-function checkSheet(value: unknown, takenNames: Set<string>): number {
-  const sheet = record(value, 'Every sheet must be an object.')
-  const name = claimName(sheet.name, takenNames)
+function checkSheet(sheet: Fields, name: string, sheetNames: ReadonlySet<string>): number {
   const columns = list(
     sheet.columns,
     1,
@@ -59,7 +62,7 @@ function checkSheet(value: unknown, takenNames: Set<string>): number {
       width,
       `${which} in sheet "${name}" must have exactly one cell per column (${width}).`,
     )
-    return sumOf(cells, cell => checkCell(cell, name))
+    return sumOf(cells, cell => checkCell(cell, name, sheetNames))
   }
   const rows = list(sheet.rows, 1, maxRows, `Sheet "${name}" must contain between 1 and ${maxRows} rows.`)
   characters += sumOf(rows, row => checkRow(row, 'Every row'))
@@ -72,7 +75,8 @@ function claimName(value: unknown, takenNames: Set<string>): string {
   if (/[[\]:*?/\\]|^'|'$/.test(name))
     invalid(`Sheet name "${name}" may not contain [ ] : * ? / \\ or start or end with an apostrophe.`)
   // Compared as they will be written: two sheets of one name make a damaged workbook.
-  const key = withoutForbiddenCharacters(name).trim().toLowerCase()
+  const key = sheetKey(withoutForbiddenCharacters(name))
+  if (key === 'history') invalid(`Excel keeps the sheet name "${name}" for itself. Choose another.`)
   if (takenNames.has(key)) invalid(`Sheet name "${name}" is used more than once.`)
   takenNames.add(key)
   return name
@@ -89,7 +93,7 @@ function checkColumn(value: unknown, sheetName: string): number {
   return header.length
 }
 
-function checkCell(cell: unknown, sheetName: string): number {
+function checkCell(cell: unknown, sheetName: string, sheetNames: ReadonlySet<string>): number {
   if (cell === null || typeof cell === 'boolean') return 0
   if (typeof cell === 'number')
     return Number.isFinite(cell) ? 0 : invalid(`Sheet "${sheetName}" contains a non-finite number.`)
@@ -100,6 +104,6 @@ function checkCell(cell: unknown, sheetName: string): number {
     invalid(
       `Sheet "${sheetName}" contains a cell that is not text, a number, a boolean, null, or a formula object.`,
     )
-  assertSafeFormula(cell.formula, sheetName)
+  assertSafeFormula(cell.formula, sheetName, sheetNames)
   return cell.formula.length
 }

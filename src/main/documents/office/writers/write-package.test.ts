@@ -90,6 +90,16 @@ describe('a deck', () => {
     expect(found(parts['ppt/slides/slide1.xml'], /<a:t>(.*?)<\/a:t>/gs)).toEqual(texts)
   })
 
+  test.each([
+    [50, { title: 'Results' }],
+    [37, { title: 'How our customers moved from paper forms to an application they enjoy' }],
+    [14, { title: 'T', body: 'a'.repeat(1400) }],
+  ])('writes %i points for a text that fills its box so (%#)', async (points, slide) => {
+    const parts = await partsOf({ format: 'pptx', slides: [slide] })
+    const sizes = found(parts['ppt/slides/slide1.xml'], /<a:rPr [^>]*sz="(\d+)"/g).map(Number)
+    expect(sizes).toContain(points * 100)
+  })
+
   test('stacks its bullets below the body, keeps the notes, and is compressed', async () => {
     const slide = { title: 'T', body: 'a'.repeat(300), bullets: ['U', 'V'], speakerNotes: 'Breathe' }
     const spec: OfficeSpec = { format: 'pptx', slides: [slide] }
@@ -119,7 +129,7 @@ describe('a workbook', () => {
     ['text', '=SUM(A1)', 's="2" t="s"><v>1</v></c>'],
     ['number', 3, 's="3"><v>3</v></c>'],
     ['number', 1e-7, 's="4"><v>1e-7</v></c>'],
-    ['boolean', false, 's="2" t="b"><v>0</v></c>'],
+    ['boolean', false, 's="8" t="b"><v>0</v></c>'],
     ['currency', null, 's="5"/>'],
     [
       'percent',
@@ -141,7 +151,7 @@ describe('a workbook', () => {
     })
     expect(found(xml, / width="(\d+)"/g).slice(0, 4)).toEqual(['9', '60', '18', '9'])
     expect(xml).toContain('<dimension ref="A1:AB3"/>')
-    expect(xml).toContain('<c r="AB3" s="11"/>')
+    expect(xml).toContain('<c r="AB3" s="12"/>')
     expect(strings).toContain('count="30" uniqueCount="2"')
   })
 })

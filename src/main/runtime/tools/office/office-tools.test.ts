@@ -34,6 +34,12 @@ describe.skipIf(CANNOT_REPLACE_PROGRAMS)('an office call', () => {
   test.each([
     ['two pages', { soffice: printsPdf(2), pdftoppm: drawsPages('1 2') }, 2, /^A rendered PDF preview/],
     ['101 pages', { soffice: printsPdf(101), pdftoppm: working('exit 1') }, 0, /^No rendered preview/],
+    [
+      'pages that are too large together',
+      { soffice: printsPdf(3), pdftoppm: drawsPages('1 2 3', { bytes: 9 * 1024 * 1024 }) },
+      0,
+      /^No rendered preview/,
+    ],
     ['no renderer', {}, 0, /^No rendered preview/],
   ])('with %s stores the file and says what the model can see of it', async (_, programs, pages, preview) => {
     onlyPrograms(programs)
@@ -47,13 +53,6 @@ describe.skipIf(CANNOT_REPLACE_PROGRAMS)('an office call', () => {
     expect(await artifacts.list()).toMatchObject([{ ref: { name: 'Memo.docx' }, producerTurnId: 'turn' }])
     expect(await artifacts.pagePreviews(artifact.id, 'task')).toHaveLength(pages)
     expect(temporaryFiles()).toEqual([])
-  })
-
-  test('whose pages are too large together leaves nothing', async () => {
-    onlyPrograms({ soffice: printsPdf(3), pdftoppm: drawsPages('1 2 3', { bytes: 9 * 1024 * 1024 }) })
-    const { artifacts, create, temporaryFiles } = setUp()
-    await expect(create()).rejects.toThrow('exceeded the 25 MiB artifact limit')
-    expect([await artifacts.list(), temporaryFiles()]).toEqual([[], []])
   })
 
   test('is ended by the next one of its thread, even a malformed one, and by no other', async () => {

@@ -99,7 +99,7 @@ export class OfficeTools {
   }
 }
 
-/** Gives up as soon as it has read more than the store would take. */
+/** Nothing when the file and its pages are more than one message may hold: the file alone is still good. */
 async function readRender({ original, pdfPath, validation }: OfficeGenerationResult, signal: AbortSignal) {
   const assertWanted = () => {
     if (signal.aborted) throw new Error('Office generation was stopped before it could be saved.')
@@ -112,8 +112,7 @@ async function readRender({ original, pdfPath, validation }: OfficeGenerationRes
     assertWanted()
     const content = await readFile(path)
     totalBytes += content.length
-    if (totalBytes > MAX_MESSAGE_BYTES)
-      throw new Error('The native Office file and rendered previews exceeded the 25 MiB artifact limit.')
+    if (totalBytes > MAX_MESSAGE_BYTES) return { previewPdf: null, renderedPages: [] }
     renderedPages.push({ content, width, height })
   }
   assertWanted()

@@ -6,13 +6,15 @@ import type { SlideSpec } from '../../spec/office-spec.ts'
 
 type Slide = PptxGenJS.Slide
 type TextLook = PptxGenJS.TextPropsOptions
+type TextBox = Omit<TextLook, 'w' | 'h'> & { w: number; h: number; fontSize: number }
 
 export const TITLE_FACE = 'Aptos Display'
 export const BODY_FACE = 'Aptos'
 const COLORS = { ink: '182232', muted: '5F6B7A', accent: '2563A6', white: 'FFFFFF', rule: 'D8E0E9' }
 const POINTS_PER_INCH = 72
+const MIN_FONT_SIZE = 10
 
-const TITLE: TextLook = { fontFace: TITLE_FACE, bold: true, valign: 'middle' }
+const TITLE = { fontFace: TITLE_FACE, bold: true, valign: 'middle' } satisfies TextLook
 
 export const DRAW_LAYOUT = { title: addTitleSlide, section: addSectionSlide, content: addContentSlide }
 
@@ -95,7 +97,7 @@ function textHeight(text: string, fontSize: number, lineHeight: number): number 
 }
 
 /** No text, no box. */
-function addText(slide: Slide, text: string | undefined, look: TextLook): void {
+function addText(slide: Slide, text: string | undefined, look: TextBox): void {
   if (!text) return
   // The library makes no paragraphs of a text that ends in a line feed.
   slide.addText(text.trimEnd(), {
@@ -105,7 +107,20 @@ function addText(slide: Slide, text: string | undefined, look: TextLook): void {
     margin: 0,
     fit: 'shrink',
     ...look,
+    fontSize: fittingFontSize(text.trimEnd(), look),
   })
+}
+
+/** "Shrink on overflow" takes effect only once somebody edits the text, so the size that fits is written. */
+function fittingFontSize(text: string, { w, h, fontSize, bold }: TextBox): number {
+  const characterWidth = bold ? 0.6 : 0.44
+  const fits = (size: number) => {
+    const lines = estimateLines(text, Math.floor((w * POINTS_PER_INCH) / (size * characterWidth)))
+    return lines * size * 1.2 <= h * POINTS_PER_INCH
+  }
+  let size = fontSize
+  while (size > MIN_FONT_SIZE && !fits(size)) size--
+  return size
 }
 
 function addAccentBar(slide: Slide, place: ReturnType<typeof box>): void {

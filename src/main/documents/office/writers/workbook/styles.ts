@@ -9,6 +9,8 @@ const NUM_FMTS = [
   { name: 'currency', id: 166, code: '"$"#,##0.00' },
   { name: 'percent', id: 167, code: '0.0%' },
   { name: 'date', id: 168, code: 'yyyy-mm-dd' },
+  // Excel shows truth values as words by itself, LibreOffice as 1 and 0.
+  { name: 'boolean', id: 169, code: '"TRUE";"TRUE";"FALSE"' },
 ] as const
 
 export type NumberFormat = (typeof NUM_FMTS)[number]['name']

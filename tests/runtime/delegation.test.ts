@@ -4,15 +4,25 @@ import { expect, test, vi } from 'vitest'
 import { writeReceipt } from '../../src/main/runtime/worktrees/receipts.ts'
 import { makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
 import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
+import { fails } from '../harness/provider/account-service.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import { pause, startRuntime } from '../harness/runtime.ts'
 
 async function startWithLeader({ webEnabled = true } = {}) {
   const orvo = await startRuntime()
   const leader = await orvo.createTask({ title: 'Leader', webEnabled })
-  const { conversations, threads } = orvo.services
   const tasks = async () =>
-    (await conversations.list({ projectId: null, includeArchived: true, limit: 50, cursor: null })).items
+    (
+      await orvo.services.conversations.list({
+        projectId: null,
+        includeArchived: true,
+        limit: 50,
+        cursor: null,
+      })
+    ).items
+
+  const timeline = async () =>
+    (await orvo.services.threads.items({ threadId: leader.threadId, cursor: null, limit: 200 })).items
 
   /** Has the leader call one tool, and answers the result. `turns` is the number of turns the call starts elsewhere. */
   async function use(tool: string, input: object = {}, turns = 0) {
@@ -21,13 +31,13 @@ async function startWithLeader({ webEnabled = true } = {}) {
     await leader.idle()
     if (turns > 0)
       await expect.poll(async () => (await tasks()).every(task => task.status === 'idle')).toBe(true)
-    const { items } = await threads.items({ threadId: leader.threadId, cursor: null, limit: 200 })
+    const items = await timeline()
     const { output = '' } = items.findLast(item => item.type === 'dynamicToolCall') ?? {}
     return output.startsWith('{') ? JSON.parse(output) : output
   }
   const create = (input: object, turns = 0) =>
     use('create_task', { title: 'Child', instruction: 'Help', ...input }, turns)
-  return { orvo, leader, tasks, use, create }
+  return { orvo, leader, tasks, timeline, use, create }
 }
 
 test('a task creates a child that cannot delegate or reach the web, and reads what it said', async () => {
@@ -74,6 +84,36 @@ test('the child of a task that runs unattended is unattended too', async () => {
   const { task_id } = await create({}, 1)
   const threadId = (await tasks()).find(({ id }) => id === task_id)?.threadId ?? ''
   expect(await threads.get({ threadId })).toMatchObject({ attended: false })
+})
+
+test('a task that failed, or waits for the person, is not reported as done, also after a relaunch', async () => {
+  const { orvo, timeline, use } = await startWithLeader()
+  const { approvals } = orvo.services
+  const { settings } = orvo.runtime
+  await settings.update({ agent: { ...settings.get().agent, approvalPolicy: 'always' } })
+  const [failing, asking] = [await orvo.createTask({ title: 'Ada' }), await orvo.createTask({ title: 'Bob' })]
+  orvo.service.model(fails(400, 'Bad request'), [call('shell_command', { cmd: 'touch made.txt' })])
+  await failing.send('Work')
+  await expect.poll(failing.summary).toMatchObject({ status: 'error' })
+  await asking.send('Work')
+  await expect.poll(approvals.pending).toHaveLength(1)
+  expect(await use('wait_task', { task_id: asking.id, timeout_ms: 0 })).toMatchObject({
+    action: 'timed_out',
+    outcome: 'waiting_for_person',
+  })
+  for (const card of await approvals.pending()) await approvals.respond({ ...card, decision: 'hold' })
+  await asking.idle()
+
+  const news = async () => {
+    for (const { id } of [failing, asking]) await use('wait_task', { task_id: id })
+    return (await timeline()).flatMap(item => (item.type === 'subAgentActivity' ? [item.text] : []))
+  }
+  expect(await news()).toEqual(['Bob is waiting for you.', 'Ada failed.'])
+  await orvo.relaunch()
+  expect(await use('read_task', { task_id: failing.id })).toMatchObject({
+    task: { status: 'idle', outcome: 'failed', reason: expect.any(String) },
+  })
+  expect(await use('wait_task', { task_id: asking.id })).toMatchObject({ outcome: 'waiting_for_person' })
 })
 
 test("a message to a running task waits, and a stop ends that task's turn and queue", async () => {

@@ -132,7 +132,7 @@ export interface MissionCheckpointItem extends ItemBase, MissionCheckpoint {
 export interface SubAgentActivityItem extends ItemBase {
   type: 'subAgentActivity'
   agentName: string
-  kind: 'spawn' | 'message' | 'result'
+  kind: 'spawn' | 'message' | 'result' | 'failed' | 'stopped' | 'waiting'
   text: string
   taskId?: string
 }

@@ -7,6 +7,9 @@ import type { MissionSnapshot } from './missions.ts'
 export const ASSISTANT_PROFILE_IDS = ['general', 'research', 'inbox', 'build'] as const
 export type AssistantProfileId = (typeof ASSISTANT_PROFILE_IDS)[number]
 
+/** What has come of a task's latest turn, as other tasks are told it. */
+export type TaskOutcome = 'working' | 'completed' | 'failed' | 'stopped' | 'waiting_for_person'
+
 /** The manager task coordinates the others and exists once. */
 export type TaskProfile = 'standard' | 'manager'
 

@@ -98,19 +98,22 @@ test('files of an answer are shown to the person and to the model, in their orde
   )
 })
 
-test('the timeline tells once how another task went', async () => {
+test('the timeline tells each piece of news of another task once, and calls only finished work completed', async () => {
   const about = { task_id: TASK }
   const titled = { ...about, title: 'Reviewer' }
   await call('create_task', { title: 'Reviewer', instruction: 'a' }, answer(about))
   await call('message_task', { ...about, message: 'a' }, answer(titled))
-  await call('wait_task', about, answer({ ...titled, action: 'timed_out' }))
-  await call('wait_task', about, answer({ ...titled, action: 'idle' }))
-  await call('wait_task', about, answer({ ...titled, action: 'idle' }))
+  const outcomes = ['working', 'failed', 'waiting_for_person', 'waiting_for_person', 'stopped', 'completed']
+  for (const outcome of [...outcomes, 'completed', undefined])
+    await call('wait_task', about, answer({ ...titled, action: 'idle', outcome }))
   await call('message_task', { ...about, message: 'a' }, answer(titled, false))
   const activity = thread.completed().filter(({ type }) => type === 'subAgentActivity')
   expect(activity).toMatchObject([
     { kind: 'spawn', text: 'Specialist started.', taskId: TASK },
     { kind: 'message', text: 'Update sent to Reviewer.' },
+    { kind: 'failed', text: 'Reviewer failed.' },
+    { kind: 'waiting', text: 'Reviewer is waiting for you.' },
+    { kind: 'stopped', text: 'Reviewer was stopped.' },
     { kind: 'result', text: 'Reviewer completed.', agentName: 'Reviewer' },
   ])
 })

@@ -4,13 +4,21 @@ import { parseRecord, stringOf } from '../../lenient-json.ts'
 
 type Activity = Pick<SubAgentActivityItem, 'agentName' | 'kind' | 'text' | 'taskId'>
 
+/** What is told of a task that another one has waited for, by its outcome. One that still works is no news. */
+const NEWS: Record<string, Pick<Activity, 'kind' | 'text'>> = {
+  completed: { kind: 'result', text: 'completed.' },
+  failed: { kind: 'failed', text: 'failed.' },
+  stopped: { kind: 'stopped', text: 'was stopped.' },
+  waiting_for_person: { kind: 'waiting', text: 'is waiting for you.' },
+}
+
 /** What the timeline tells of another task, from the answer to a tool that started, told or awaited it. */
 export function specialistActivity(
   tool: DynamicToolName,
   answer: string,
   items: Iterable<ThreadItem>,
 ): Activity | undefined {
-  const { task_id, title, action } = parseRecord(answer)
+  const { task_id, title, outcome } = parseRecord(answer)
   const taskId = stringOf(task_id) || undefined
   const agentName = stringOf(title) || 'Specialist'
   const about = { agentName, ...(taskId && { taskId }) }
@@ -19,16 +27,16 @@ export function specialistActivity(
       return { ...about, kind: 'spawn', text: `${agentName} started.` }
     case 'message_task':
       return { ...about, kind: 'message', text: `Update sent to ${agentName}.` }
-    case 'wait_task':
-      if (action !== 'idle' || (taskId && hasResult(taskId, items))) return undefined
-      return { ...about, kind: 'result', text: `${agentName} completed.` }
+    case 'wait_task': {
+      const news = NEWS[stringOf(outcome)]
+      if (!news || (taskId && latestKind(taskId, items) === news.kind)) return undefined
+      return { ...about, kind: news.kind, text: `${agentName} ${news.text}` }
+    }
     default:
       return undefined
   }
 }
 
-/** The model may wait again for a task that it has seen finished. */
-const hasResult = (taskId: string, items: Iterable<ThreadItem>): boolean =>
-  [...items].some(
-    item => item.type === 'subAgentActivity' && item.kind === 'result' && item.taskId === taskId,
-  )
+/** The model may wait again for a task of which the timeline has told this already. */
+const latestKind = (taskId: string, items: Iterable<ThreadItem>): Activity['kind'] | undefined =>
+  [...items].filter(item => item.type === 'subAgentActivity').findLast(item => item.taskId === taskId)?.kind

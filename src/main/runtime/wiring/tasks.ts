@@ -52,7 +52,8 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
 
   const tasks = { db, conversations, defaultWorkspace: paths.workspace }
   const fixtureRepository = devFixtures ? process.env.ORVO_E2E_WORKTREE_REPO : undefined
-  tools.serve(coordinationTools({ ...tasks, threads, sender, isolatedTasks, fixtureRepository }))
+  const coordination = { ...tasks, link, threads, approvals: approvals.service, sender, isolatedTasks }
+  tools.serve(coordinationTools({ ...coordination, fixtureRepository }))
   const scheduler = new SavedTaskScheduler({
     ...tasks,
     threads: threadService,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { commentary, item } from '../items.fixture.ts'
 import { describeItem } from './describe-item.ts'
 import { itemResult } from './item-result.ts'
@@ -16,7 +16,7 @@ const tool = (name: string, output?: string) =>
   item('dynamicToolCall', { tool: name, output, status: 'running' })
 const change = (paths: string[], added = 1, removed = 1) =>
   item('fileChange', { paths, diffStat: { added, removed }, status: 'pending' })
-const specialist = (kind: 'spawn' | 'result', taskId: string) =>
+const specialist = (kind: ItemOf<'subAgentActivity'>['kind'], taskId: string) =>
   item('subAgentActivity', { kind, taskId, agentName: 'Ada' })
 
 test.each<[string, ThreadItem]>([
@@ -38,6 +38,7 @@ test.each<[string, ThreadItem]>([
   ['Remembered', tool('memory_commit', 'The memory is full.')],
   ['Foo bar baz', tool('fooBar-baz')],
   ['', tool('wait_task')],
+  ['Ada failed', specialist('failed', 'a')],
 ])('a row reads %j', (row, step) => {
   const { title, detail } = describeItem(step) ?? {}
   expect([title, detail, itemResult(step)].filter(Boolean).join(' | ')).toBe(row)
@@ -80,8 +81,13 @@ test.each<[string, ThreadItem[]]>([
   ['2 searches, 1 page read, 1 command, 1 step', [read(), command(), web(), web({ tool: 'fetch' }), web()]],
   ['Done', [commentary('Asking'), tool('create_task')]],
   [
-    '1 specialist completed, 1 specialist working',
-    [specialist('spawn', 'a'), specialist('spawn', 'b'), specialist('spawn', 'b'), specialist('result', 'a')],
+    '1 specialist completed, 1 specialist waiting for you, 1 specialist working',
+    [
+      ...['a', 'b', 'b', 'c'].map(id => specialist('spawn', id)),
+      specialist('result', 'a'),
+      specialist('failed', 'c'),
+      specialist('waiting', 'c'),
+    ],
   ],
 ])('the work is summed up as %j', (summary, steps) => {
   expect(summarizeGroups([steps])).toBe(summary)

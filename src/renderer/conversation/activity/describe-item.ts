@@ -96,10 +96,16 @@ function verbFor({ added, removed }: DiffStat): string {
   return removed > 0 && added === 0 ? 'Delete' : 'Update'
 }
 
-function specialistTitle({ kind, agentName }: ItemOf<'subAgentActivity'>): string {
-  if (kind === 'spawn') return `${agentName} started`
-  return kind === 'result' ? `${agentName} completed` : `Update sent to ${agentName}`
+const SPECIALIST_NEWS = {
+  spawn: 'started',
+  result: 'completed',
+  failed: 'failed',
+  stopped: 'was stopped',
+  waiting: 'is waiting for you',
 }
+
+const specialistTitle = ({ kind, agentName }: ItemOf<'subAgentActivity'>): string =>
+  kind === 'message' ? `Update sent to ${agentName}` : `${agentName} ${SPECIALIST_NEWS[kind]}`
 
 const humanizeToolName = (tool: string): string =>
   TOOL_NAMES.get(tool) ?? (toolWords(tool).replace(/^./, first => first.toUpperCase()) || tool)

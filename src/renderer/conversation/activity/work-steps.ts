@@ -53,8 +53,11 @@ const COUNTED_AS = {
   fileChange: ['file changed', 'files changed'],
   commandExecution: ['command', 'commands'],
   artifactCreated: ['document', 'documents'],
-  completed: ['specialist completed', 'specialists completed'],
-  working: ['specialist working', 'specialists working'],
+  result: ['specialist completed', 'specialists completed'],
+  failed: ['specialist failed', 'specialists failed'],
+  stopped: ['specialist stopped', 'specialists stopped'],
+  waiting: ['specialist waiting for you', 'specialists waiting for you'],
+  spawn: ['specialist working', 'specialists working'],
   other: ['step', 'steps'],
 }
 
@@ -77,13 +80,10 @@ function kindOf(item: ThreadItem): string {
   return item.type in COUNTED_AS ? item.type : 'other'
 }
 
-/** One state for each specialist, however often it was heard of. */
+/** The latest news of each specialist, however often it was heard of. */
 function specialistStates(activities: ItemOf<'subAgentActivity'>[]): string[] {
-  const states = new Map<string, 'completed' | 'working'>()
-  for (const { id, kind, taskId, agentName } of activities) {
-    const key = taskId || agentName || id
-    if (kind === 'result') states.set(key, 'completed')
-    else if (kind === 'spawn' && !states.has(key)) states.set(key, 'working')
-  }
+  const states = new Map<string, string>()
+  for (const { id, kind, taskId, agentName } of activities)
+    if (kind !== 'message') states.set(taskId || agentName || id, kind)
   return [...states.values()]
 }

@@ -2,9 +2,9 @@ import { uuidv7 } from '../../../../shared/identifiers.ts'
 import type { ConversationsService } from '../../../../shared/ipc/services.ts'
 import type { SendReceipt } from '../../../../shared/tasks/tasks.ts'
 import { assertDelegationTarget } from '../../delegation/delegation-rules.ts'
-import type { ExecutionSources } from '../../delegation/execution-state.ts'
 import type { GrantedFoldersOptions } from '../../delegation/granted-folders.ts'
 import type { IsolatedTasks } from '../../delegation/isolated-tasks.ts'
+import type { OutcomeSources } from '../../delegation/task-outcome.ts'
 import type { MessageSender } from '../../sending/message-sender.ts'
 import { requiredString } from '../tool-arguments.ts'
 import type { ToolCall } from '../tool-call.ts'
@@ -12,7 +12,7 @@ import type { ToolCall } from '../tool-call.ts'
 export const MAX_MESSAGE_LENGTH = 200_000
 
 /** What the coordination tools need. They create, message and stop tasks through the services that the person uses. */
-export interface Coordination extends ExecutionSources, Omit<GrantedFoldersOptions, 'worktrees'> {
+export interface Coordination extends OutcomeSources, Omit<GrantedFoldersOptions, 'worktrees'> {
   conversations: ConversationsService
   sender: MessageSender
   isolatedTasks: IsolatedTasks

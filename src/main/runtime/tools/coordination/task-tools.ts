@@ -3,6 +3,7 @@ import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/
 import { messageText } from '../../../../shared/tasks/message-parts.ts'
 import { listMessages } from '../../../db/index.ts'
 import { taskExecutionState } from '../../delegation/execution-state.ts'
+import { taskOutcome } from '../../delegation/task-outcome.ts'
 import { requiredString } from '../tool-arguments.ts'
 import { dynamicToolResult, type ToolHandlers } from '../tool-call.ts'
 import { type Coordination, MAX_MESSAGE_LENGTH, sendAsTask, targetOf } from './coordination.ts'
@@ -44,6 +45,7 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           status: task.status,
           workspace_path: task.workspacePath,
           queued_messages: task.queuedMessages,
+          ...(await taskOutcome(coordination, task.id)),
           recent_messages: listMessages(db, task.id, { limit: 16 }).map(({ authorId, parts }) => ({
             role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
             text: messageText(parts).slice(0, 2000),
@@ -70,7 +72,14 @@ export function taskTools(coordination: Coordination): ToolHandlers {
       while (!isIdle() && now() < deadline) await sleep(Math.min(POLL_MS, deadline - now()))
       const action = isIdle() ? 'idle' : 'timed_out'
       const { title, status, queuedMessages } = await conversations.get(id)
-      return dynamicToolResult(true, { action, task_id: id, title, status, queued_messages: queuedMessages })
+      return dynamicToolResult(true, {
+        action,
+        task_id: id,
+        title,
+        status,
+        queued_messages: queuedMessages,
+        ...(await taskOutcome(coordination, id)),
+      })
     },
 
     async stop_task(call) {

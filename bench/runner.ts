@@ -26,14 +26,23 @@ export async function compare({
   rounds = 7,
   unit = 'ms',
 }: Comparison): Promise<void> {
-  const shown = (value: number) => `${value < 10 ? value.toFixed(2) : Math.round(value)} ${unit}`
   const figures: { ours: number[]; baseline: number[] } = { ours: [], baseline: [] }
   for (let round = 0; round < rounds; round++) {
     figures.baseline.push(await baseline())
     figures.ours.push(await ours())
   }
-  const figure = median(figures.ours)
-  const base = median(figures.baseline)
+  report({ what, unit, target, figure: median(figures.ours), base: median(figures.baseline) })
+}
+
+/** Prints a figure beside its baseline, and whether it meets its target. */
+export function report({
+  what,
+  figure,
+  base,
+  target,
+  unit = 'ms',
+}: Pick<Comparison, 'what' | 'target' | 'unit'> & { figure: number; base: number }): void {
+  const shown = (value: number) => `${value < 10 ? value.toFixed(2) : Math.round(value)} ${unit}`
   const times = figure / base
   const limit = limitOf(target, base)
   const wanted = 'times' in target ? `${target.times}×` : shown(limit)

@@ -45,9 +45,9 @@ export async function callProcedure<T>(
 }
 
 /** The value with which a subscription begins, such as the cards of "approvals.pending". */
-export async function firstValue<T>(page: Page, path: string): Promise<T> {
+export async function firstValue<T>(page: Page, path: string, json?: object): Promise<T> {
   const data = await page.evaluate(
-    path =>
+    ({ path, json }) =>
       new Promise(resolve => {
         const id = -Math.ceil(Math.random() * 1e9)
         const stop = api.procedures.onMessage(message => {
@@ -56,9 +56,9 @@ export async function firstValue<T>(page: Page, path: string): Promise<T> {
           api.procedures.send({ kind: 'abort', id })
           resolve(message.data)
         })
-        api.procedures.send({ kind: 'op', id, type: 'subscription', path, input: null })
+        api.procedures.send({ kind: 'op', id, type: 'subscription', path, input: json ? { json } : null })
       }),
-    path,
+    { path, json },
   )
   return deserialize<T>(data as SuperJSONResult)
 }

@@ -17,6 +17,7 @@ const policy = {
   readableRoots: ['/home/p/work'],
   writableRoots: ['/home/p/work'],
   readDenylist: ['/home/p/.ssh'],
+  systemFolders: [],
 }
 
 const eachCommand = (take: (command: string) => unknown) =>
@@ -30,7 +31,7 @@ await compare({
     eachCommand(command => {
       const cwd = '/home/p/work'
       const argvTokens = normalizeArgv(tokenizeCommand(command), cwd)
-      const commandAction = classifyShellCommand(command, argvTokens)
+      const commandAction = classifyShellCommand(command)
       const readPaths = [`${cwd}/a`]
       classifyCall({ tool: 'shell_command', command, commandAction, argvTokens, cwd, readPaths, policy })
     }),

@@ -17,7 +17,6 @@ const confined = () =>
     {
       threadId: 'bench',
       command: 'true',
-      argvTokens: ['true'],
       cwd: workspace,
       writableRoots: [workspace],
       readOnly: false,

@@ -83,7 +83,7 @@ function patch(lowRiskPatch = true): [ActionClassification, ApprovalDetail] {
     cwd,
     writePaths: paths,
     lowRiskPatch,
-    policy: { readableRoots: [cwd], writableRoots: [cwd], readDenylist: [] },
+    policy: { readableRoots: [cwd], writableRoots: [cwd], readDenylist: [], systemFolders: [] },
   })
   const diffStat = { added: 1, removed: 0 }
   const detail: ApprovalDetail = {
@@ -195,13 +195,13 @@ test('a read runs, is refused for good, or has nobody to ask', async () => {
     classifyCall({
       tool: 'read_file',
       argvTokens: [path],
-      cwd: '/Volumes/w',
+      cwd: '/w',
       readPaths: [path],
-      policy: { readableRoots: ['/w', '/Volumes/w'], writableRoots: [], readDenylist: [] },
+      policy: { readableRoots: ['/w'], writableRoots: [], readDenylist: [], systemFolders: ['/w/Library'] },
     })
   expect(await ladder.ask(read('/w/a'))).toEqual(decided('auto', 'read inside a workspace root'))
   expect(await ladder.ask(read('/w/.env'))).toEqual(decided('denied', 'credential-shaped path /w/.env'))
-  expect(await ladder.ask(read('/Volumes/w/a'))).toEqual(
+  expect(await ladder.ask(read('/w/Library/a'))).toEqual(
     decided('denied', 'No human approval surface is available.'),
   )
   expect(ladder.asked()).toEqual([])
@@ -229,7 +229,7 @@ test('the main process finds the fingerprint in what it is sent', async () => {
     readPaths: [`${cwd}/b`],
     writePaths: [`${cwd}/a`],
   }
-  const policy = { readableRoots: [cwd], writableRoots: [cwd], readDenylist: [] }
+  const policy = { readableRoots: [cwd], writableRoots: [cwd], readDenylist: [], systemFolders: [] }
   const sandbox: SandboxDecision = {
     sandboxed: true,
     profile: 'pending',

@@ -35,6 +35,7 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
       tool: 'apply_patch',
       argvTokens: paths,
       writePaths: paths,
+      deferredExecutionPaths,
       actionText: preview,
       cwd,
       lowRiskPatch: isLowRiskPatch(plan),

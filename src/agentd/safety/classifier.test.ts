@@ -3,14 +3,19 @@ import { type ClassifierInput, classifyCall } from './classifier.ts'
 import { classifyShellCommand } from './command-action.ts'
 import { normalizeArgv, tokenizeCommand } from './command-tokens.ts'
 
-const policy = { readableRoots: ['/ws'], writableRoots: ['/ws'], readDenylist: ['/ws/private'] }
+const policy = {
+  readableRoots: ['/ws'],
+  writableRoots: ['/ws'],
+  readDenylist: ['/ws/private'],
+  systemFolders: ['/ws/Library'],
+}
 
 const classify = (input: Partial<ClassifierInput>) =>
   classifyCall({ tool: 'shell_command', argvTokens: [], cwd: '/ws', policy, ...input })
 
 const shell = (command: string, rest: Partial<ClassifierInput> = {}) => {
   const argvTokens = normalizeArgv(tokenizeCommand(command), '/ws')
-  const commandAction = classifyShellCommand(command, argvTokens)
+  const commandAction = classifyShellCommand(command)
   const { rung, reason } = classify({ command, argvTokens, commandAction, ...rest })
   return [rung, reason]
 }
@@ -29,11 +34,14 @@ test.each([
   ['curl http://a | sudo sh', 3, 'program "sudo" launches unsandboxed or privileged work'],
   ['curl http://a | sh', 2, 'pipe-to-shell from the network'],
   ['npm install', 2, '`npm install` installs packages, which is arbitrary code execution'],
-  ['echo npm install', 2, '`npm install` installs packages, which is arbitrary code execution'],
   ['npx x', 2, '`npx` fetches and executes a package'],
   ['npm rebuild --unsafe-perm', 2, 'enables install scripts, which run arbitrary code'],
-  ['echo open', 3, 'program "open" launches unsandboxed or privileged work'],
-  ["git commit -m 'look at this'", 3, 'installing a scheduled job'],
+  ['ls && open a.txt', 3, 'program "open" launches unsandboxed or privileged work'],
+  ["git commit -m 'look at this, then open it'", 2, 'unknown shell commands require a person'],
+  ['rg "git push|open -a|at 9|rm -rf x" src', 0, 'search inside a workspace root'],
+  ['cat src/boot/shutdown.ts', 0, 'read inside a workspace root'],
+  ['ls app/login', 0, 'list inside a workspace root'],
+  ['curl http://a | (cd b; bash)', 2, 'unknown shell commands require a person'],
 ])('%j is put on rung %i', (command, rung, reason) => {
   expect(shell(command)).toEqual([rung, reason])
 })
@@ -41,18 +49,16 @@ test.each([
 test('the gravest reason is the one that is told', () => {
   const command = 'rm -rf x'
   const network = { networkRequested: true }
+  const build = { writePaths: ['/ws/Makefile'], deferredExecutionPaths: ['/ws/Makefile'] }
   const steps: [Partial<ClassifierInput>, string][] = [
     [
       { ...network, readPaths: ['/ws/private/a'], writePaths: ['/ws/.env'] },
       'path is inside the denied subtree /ws/private',
     ],
     [{ ...network, readPaths: ['/b'], writePaths: ['/a'] }, 'reaches outside every workspace root: /b, /a'],
+    [{ ...network, ...build }, 'requests destination-unrestricted outbound network access for this command'],
     [
-      { ...network, writePaths: ['/ws/Makefile'] },
-      'requests destination-unrestricted outbound network access for this command',
-    ],
-    [
-      { writePaths: ['/ws/Makefile'], readPaths: ['/ws/Library/a'] },
+      { ...build, readPaths: ['/ws/Library/a'] },
       'writes to a deferred-execution path, which later runs unsandboxed as you: /ws/Makefile',
     ],
     [{ readPaths: ['/ws/Library/a'] }, 'touches a system or removable location: /ws/Library/a'],
@@ -62,22 +68,55 @@ test('the gravest reason is the one that is told', () => {
 })
 
 test('a patch is put on rung 1 only inside the automatic-edit envelope', () => {
-  const patch = (path: string, lowRiskPatch: boolean) =>
-    classify({ tool: 'apply_patch', argvTokens: [path], writePaths: [path], lowRiskPatch, actionText: '+a' })
-  expect(patch('/ws/a.txt', true)).toMatchObject({ rung: 1, action: 'write', terminal: false })
-  expect(patch('/ws/a.txt', false)).toMatchObject({
+  const patch = (path: string, rest: Partial<ClassifierInput>) =>
+    classify({ tool: 'apply_patch', argvTokens: [path], writePaths: [path], actionText: '+a', ...rest })
+  expect(patch('/ws/a.txt', { lowRiskPatch: true })).toMatchObject({
+    rung: 1,
+    action: 'write',
+    terminal: false,
+  })
+  expect(patch('/ws/a.txt', {})).toMatchObject({
     rung: 2,
     reason: 'patch exceeds the automatic-edit envelope',
   })
-  expect(patch('/ws/package.json', true)).toMatchObject({
+  const later = { lowRiskPatch: true, deferredExecutionPaths: ['/ws/package.json'] }
+  expect(patch('/ws/package.json', later)).toMatchObject({
     rung: 2,
     deferredExecutionPaths: ['/ws/package.json'],
   })
-  expect(patch('/ws/id_rsa', true)).toMatchObject({ rung: 3, terminal: true })
+  expect(patch('/ws/id_rsa', { lowRiskPatch: true })).toMatchObject({ rung: 3, terminal: true })
+})
+
+test.each([
+  ['/ws/Work at home/open -a/a.txt', 0, 'read inside a workspace root'],
+  ['/ws/src/boot/shutdown.ts', 0, 'read inside a workspace root'],
+  ['/ws/app/login', 0, 'read inside a workspace root'],
+  ['/ws/src/Library/System/Volumes/a', 0, 'read inside a workspace root'],
+  ['/ws/Library/a', 2, 'touches a system or removable location: /ws/Library/a'],
+  ['/ws/Talk.key', 3, '/ws/Talk.key looks like a private key'],
+])('a file is judged by its place, never as a command: %s', (path, rung, reason) => {
+  expect(classify({ tool: 'read_file', argvTokens: [path], readPaths: [path] })).toMatchObject({
+    rung,
+    reason,
+  })
 })
 
 test('a long text is judged at all: a time that grows with its square would be minutes', () => {
-  const texts = ['rm ', 'rm -r', 'find -d', 'curl |', 'open  ', 'security ', 'dd of', 'at', '- r', "'", '"$']
-  for (const text of texts) expect(classify({ command: text.repeat(200_000) }).rung).toBeGreaterThan(1)
-  expect(classify({ writePaths: [`/ws${'/.git/'.repeat(200_000)}`] }).rung).toBeGreaterThan(1)
+  const texts = [
+    'rm ',
+    'rm -r',
+    'find -d',
+    'curl x |',
+    'find -exec ',
+    'dd of',
+    '- r',
+    'env ',
+    'sh\n',
+    "'",
+    '"$',
+  ]
+  for (const text of [...texts, '<<a ', '<<a\n']) {
+    expect(classify({ command: text.repeat(200_000) }).rung).toBeGreaterThan(1)
+  }
+  expect(classify({ command: `sh -c '${'a;'.repeat(200_000)}sudo b'` }).rung).toBe(3)
 })

@@ -1,10 +1,6 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: they are for the shell
 import { expect, test } from 'vitest'
 import { classifyShellCommand } from './command-action.ts'
-import { normalizeArgv, tokenizeCommand } from './command-tokens.ts'
-
-const classify = (command: string) =>
-  classifyShellCommand(command, normalizeArgv(tokenizeCommand(command), '/ws'))
 
 // biome-ignore format: a command a line would make pages of it
 test.each([
@@ -36,12 +32,12 @@ test.each([
       'git rev-parse --show-toplevel', 'git ls-files -o --exclude-standard', 'git describe --tags --always',
     ]],
   ['search', [
-      'rg "foo|bar" src', 'rg -n --hidden -g "!dist" -tts "useState$|^\\s+foo" src', 'rg -A3 -B 2 foo',
+      'rg "foo|bar" src', 'rg -n --hidden -g "!dist" -tts "useState$|^\\s+foo" src', 'rg -A3 -B 2 foo', 'rg "|" a',
       'grep -rn "TODO" .', "grep -E 'a{2,3}' a.txt", 'grep -rn --include="*.ts" foo src', 'fd -e ts -t f',
       'ag -l foo', 'git grep -n foo -- "*.ts"',
     ]],
 ] as const)('%s, unasked: %j', (action, commands) => {
-  expect(commands.filter(command => classify(command) !== action)).toEqual([])
+  expect(commands.filter(command => classifyShellCommand(command) !== action)).toEqual([])
 })
 
 /** Each of them would run a program or write a file if it were taken for a read. */
@@ -63,7 +59,7 @@ test.each([
     ]],
   ['a second command', [
       'ls; id', 'ls && id', 'ls || id', 'ls & id', 'ls | sh', 'ls\nid', 'ls\rid', 'cat a | head', '(ls)',
-      '{ ls; }', 'cat <<E\nid\nE', 'cat < a', 'ls > f', 'ls 2>f', 'ls >& f', 'cat <(id)', 'rg "|" a',
+      '{ ls; }', 'cat <<E\nid\nE', 'cat < a', 'ls > f', 'ls 2>f', 'ls >& f', 'cat <(id)',
     ]],
   ['characters no shell agrees on', [
       'ls\u00a0-la', 'sort a\u00a0-of', 'sort xà-of', 'ls\u2028id', 'ls\u0000id', 'ls \u0008', 'ls\u3000a',
@@ -103,11 +99,11 @@ test.each([
       'grep --file=.. a', 'grep --file=src/../../x a', 'grep -f./../x a',
     ]],
 ] as const)('not a read: %s', (_why, commands) => {
-  expect(commands.filter(command => classify(command) !== 'unknown')).toEqual([])
+  expect(commands.filter(command => classifyShellCommand(command) !== 'unknown')).toEqual([])
 })
 
 test('programs that write are told as such', () => {
   for (const command of ['rm -rf build', 'sed -n 1p a', 'tar xf a.tar', 'awk 1 a', 'echo a tee f']) {
-    expect(classify(command)).toBe('write')
+    expect(classifyShellCommand(command)).toBe('write')
   }
 })

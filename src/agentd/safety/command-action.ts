@@ -24,21 +24,17 @@ const PROGRAM_ACTIONS: ReadonlyMap<string, ActionKind> = new Map([
 ])
 const GIT_READ_COMMANDS = names('status diff log show blame ls-files rev-parse describe shortlog')
 
-const OPERATORS: ReadonlySet<string> = new Set(['|', '||', '&&', ';', '&', '(', ')', '>', '>>', '<'])
-
 const PROGRAM_FOLDERS: ReadonlySet<string> = new Set(CURATED_PATH.split(':'))
 
 /** A longer command line is never classified as harmless. */
-export const LONGEST_HARMLESS_COMMAND = 10_000
+const LONGEST_HARMLESS_COMMAND = 10_000
 
 /**
  * What a command line does. Whatever is not understood to the last word is "unknown", and so is a reading
  * program with an argument that makes it write a file or run another program.
  */
-export function classifyShellCommand(command: string, argvTokens: readonly string[]): ActionKind {
+export function classifyShellCommand(command: string): ActionKind {
   if (command.length > LONGEST_HARMLESS_COMMAND || /\$\(|`|<</.test(command)) return 'unknown'
-  // A quoted operator, too: the command's paths were sorted by these tokens and may have been missed.
-  if (argvTokens.some(token => OPERATORS.has(token))) return 'unknown'
   const plain = readPlainWords(command)
   if (!plain) return 'unknown'
   const action = classifyAction(plain.words)

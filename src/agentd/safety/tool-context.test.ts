@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fallbackExecutionConfig } from '../threads/execution-config.ts'
 import { classifyCall } from './classifier.ts'
@@ -41,6 +41,19 @@ test('a workspace that was chosen through a link can be used', async () => {
   symlinkSync('cloud/work', join(home, 'work'))
   const { cwd, guard } = await contextOf(join(home, 'work'))
   expect(await guard.validate('a.txt', cwd, 'write')).toMatchObject({ ok: true })
+})
+
+test.each([
+  ['', 'Library/Notes/a.txt', 2],
+  ['', 'Documents/Library/a.txt', 0],
+  ['Library/Mobile Documents/Work at home', 'a.txt', 0],
+  ['/', 'Volumes/Disk/a.txt', 2],
+  ['/Volumes/Disk/project', 'Library/a.txt', 0],
+])('with %j opened, reading %j is on rung %i', async (folder, path, rung) => {
+  const { cwd, guard, policy } = await contextOf(resolve(home, folder))
+  const verdict = await guard.validate(path, cwd, 'read')
+  const call = { tool: 'read_file', argvTokens: [path], cwd, readPaths: [verdict.path], policy }
+  expect(classifyCall(call).rung).toBe(rung)
 })
 
 test('a task without a folder has no tools to give a context to', async () => {

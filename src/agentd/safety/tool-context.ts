@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { homeFolder } from '../../node/home-folder.ts'
-import { PathGuard, resolveExistingAncestor } from '../../node/path-guard/path-guard.ts'
+import { contains, PathGuard, resolveExistingAncestor } from '../../node/path-guard/path-guard.ts'
 import { resolveReadDenylist } from '../../node/path-guard/protected-paths.ts'
 import type { ThreadState } from '../contracts.ts'
 import type { ActionPolicy } from './classifier.ts'
@@ -16,15 +16,24 @@ export interface ToolContext {
 export async function toolContext({ config }: Pick<ThreadState, 'config'>): Promise<ToolContext> {
   const { workspaceRoot, sandbox } = config
   if (!workspaceRoot) throw new Error('No workspace is attached.')
+  const home = homeFolder()
   // With the home folder as workspace, the tools would otherwise reach the keys that commands are denied.
-  const denied = resolveReadDenylist(homeFolder(), sandbox.readDenylist)
+  const denied = resolveReadDenylist(home, sandbox.readDenylist)
+  const readableRoots = await realPaths(sandbox.readableRoots)
+  const systemFolders = await realPaths([...SYSTEM_FOLDERS, `${home}/Library`])
   const policy = {
-    readableRoots: await realPaths(sandbox.readableRoots),
+    readableRoots,
     writableRoots: await realPaths(sandbox.writableRoots),
     readDenylist: await realPaths(denied),
+    // A workspace that itself lies in one, on an external disk or in a synchronised folder, holds the person's files.
+    systemFolders: systemFolders.filter(folder =>
+      readableRoots.some(root => root !== folder && contains(root, folder)),
+    ),
   }
   return { cwd: workspaceRoot, guard: new PathGuard(policy), policy }
 }
+
+const SYSTEM_FOLDERS = ['/System', '/Library', '/Volumes']
 
 /** Paths are judged with their links resolved, so the folders they are compared with need the same. */
 const realPaths = (paths: readonly string[]): Promise<string[]> =>

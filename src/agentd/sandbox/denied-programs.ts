@@ -2,12 +2,15 @@ import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { dedupe } from '../../node/path-guard/protected-paths.ts'
 import {
   baseName,
   CURATED_PATH,
   DEFAULT_EXEC_DENY_PATHS,
   EXEC_DENY_BASENAMES,
 } from '../../node/sandbox/programs.ts'
+import { normalizeArgv } from '../safety/command-tokens.ts'
+import { simpleCommands } from '../safety/simple-commands.ts'
 
 export class ExecDeniedError extends Error {
   override readonly name = 'ExecDeniedError'
@@ -21,25 +24,6 @@ export class ExecDeniedError extends Error {
   }
 }
 
-/** The word after one of these names a program. */
-const SEPARATORS: ReadonlySet<string> = new Set([
-  '|',
-  '||',
-  '&&',
-  ';',
-  '&',
-  '(',
-  '{',
-  '!',
-  'xargs',
-  'env',
-  'nohup',
-  'command',
-])
-
-const programTokens = (tokens: readonly string[]): string[] =>
-  tokens.filter((token, at) => !SEPARATORS.has(token) && (at === 0 || SEPARATORS.has(tokens[at - 1] ?? '')))
-
 /** The real path of the program that a token starts, or none. */
 async function resolveProgram(token: string, cwd: string): Promise<string | undefined> {
   const candidates = token.includes('/')
@@ -52,14 +36,15 @@ async function resolveProgram(token: string, cwd: string): Promise<string | unde
   return undefined
 }
 
-/** Refuses a denied program by its name, by where it really lies and, for a copy of it, by its content. */
+/** Refuses a command line that starts a denied program, by its name, by where it really lies and, for a copy of it, by its content. */
 export async function assertExecAllowed(
-  tokens: readonly string[],
+  command: string,
   cwd: string,
   extraDenied: readonly string[],
 ): Promise<void> {
   const denied = [...DEFAULT_EXEC_DENY_PATHS, ...extraDenied]
-  for (const token of programTokens(tokens)) {
+  const programs = simpleCommands(command).map(({ program }) => program)
+  for (const token of normalizeArgv(dedupe(programs), cwd)) {
     const name = baseName(token)
     if (EXEC_DENY_BASENAMES.includes(name) || denied.includes(token)) {
       throw new ExecDeniedError(token, `denylisted program name "${name}"`)

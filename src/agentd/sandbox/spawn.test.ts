@@ -17,7 +17,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ProcessGroupRegistry } from '../../node/process-groups.ts'
-import { tokenizeCommand } from '../safety/command-tokens.ts'
 import { type SpawnRequest, spawnSandboxed } from './spawn.ts'
 
 const isRoot = process.getuid?.() === 0
@@ -54,7 +53,6 @@ const run = (command: string, options: Partial<SpawnRequest> = {}) =>
     {
       threadId: 'thread',
       command,
-      argvTokens: tokenizeCommand(command),
       cwd: workspace,
       writableRoots: [workspace],
       readOnly: false,
@@ -92,7 +90,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ['cat sub/server.pem', denied],
     ['echo x >> .env', denied],
     ['ls ud', denied],
-    ["sh -c 'su -c id'", denied],
+    ['"$(echo su)" -c id', denied],
     ['cat ../o', missing],
     ['cat way-out', missing],
     ['echo x > ../x', readOnly],
@@ -356,7 +354,7 @@ test('what a command leaves behind is removed, and a failure to record it stops 
 
   const blocked = new ProcessGroupRegistry(join(outside, 'no-folder'))
   const command = `sleep 62.${process.pid}`
-  const request = { command, argvTokens: [], cwd: workspace, writableRoots: [workspace], readOnly: false }
+  const request = { command, cwd: workspace, writableRoots: [workspace], readOnly: false }
   await expect(
     spawnSandboxed(
       {

@@ -21,8 +21,6 @@ export interface SpawnRequest {
   threadId: string
   /** The command line as the model wrote it. */
   command: string
-  /** Its normalised words. */
-  argvTokens: readonly string[]
   /** This folder and the roots have their links resolved. */
   cwd: string
   writableRoots: readonly string[]
@@ -59,7 +57,7 @@ export async function spawnSandboxed(
   refuseInterrupted(signal, 'interrupted before command launch')
   const confined = await confinement()
   if (!confined) throw new SandboxUnavailableError()
-  await assertExecAllowed(request.argvTokens, request.cwd, request.execDenylist)
+  await assertExecAllowed(request.command, request.cwd, request.execDenylist)
   refuseInterrupted(signal, 'interrupted during command security checks')
 
   const scratch = await realpath(await mkdtemp(join(tmpdir(), 'orvo-sbx-')))

@@ -75,7 +75,10 @@ export class PathGuard {
   check(path: string, access: PathAccess): PathVerdict {
     const refuse = (code: PathRefusal, reason: string): PathVerdict => ({ ok: false, path, code, reason })
     if (isCredentialShaped(path)) {
-      return refuse('credential_shaped', 'path matches a credential-shaped name (rung 3, never overridable)')
+      const shape = looksLikePrivateKey(path)
+        ? 'looks like a private key'
+        : 'matches a credential-shaped name'
+      return refuse('credential_shaped', `path ${shape} (rung 3, never overridable)`)
     }
     const denied = this.#policy.readDenylist.find(entry => contains(entry, path))
     if (denied !== undefined) return refuse('read_denied', `path is inside the denied subtree ${denied}`)
@@ -125,6 +128,9 @@ function openRegularFile(path: string): { handle: number; size: number } {
 
 export const isCredentialShaped = (path: string): boolean =>
   CREDENTIAL_FILE_PATTERNS.some(pattern => pattern.test(path))
+
+/** Told apart because presentations end in ".key" too: their owner has to learn why they are refused. */
+export const looksLikePrivateKey = (path: string): boolean => path.endsWith('.key')
 
 /** No system takes a longer path, so nothing that long exists. */
 const LONGEST_PATH = 4096

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { tokenizeCommand } from '../../safety/command-tokens.ts'
+import { simpleCommands } from '../../safety/simple-commands.ts'
 import { sortOperands } from './command-operands.ts'
 
 test.each([
@@ -14,7 +14,51 @@ test.each([
   ['cp a b', [], []],
   ['sleep 1.5', ['1.5'], []],
   ['grep x a.txt a.txt | tee b.txt && touch c.txt; cat d.txt', ['a.txt', 'd.txt'], ['b.txt', 'c.txt']],
-  ['make 2>&1', [], []],
+  ['make 2>&1 >/dev/null', [], []],
+  ['make >& /etc/a; make >| /etc/b', [], ['/etc/a', '/etc/b']],
+  [`cat "it's /a" 'b\n/c'\n cat /d`, ["it's /a", 'b\n/c', '/d'], []],
 ])('%s', (command, reads, writes) => {
-  expect(sortOperands(tokenizeCommand(command))).toEqual({ reads, writes })
+  expect(sortOperands(simpleCommands(command))).toEqual({ reads, writes })
+})
+
+test.each([
+  ['rg /login src/', ['src/']],
+  ['grep -rnA 3 /x src/', ['src/']],
+  ['grep --include /i /x src/', ['src/']],
+  ['sed -n "/a/,/b/p" /c', ['/c']],
+  ["sed -i '' '/a/d' /c", ['/c']],
+  ["awk -F / '/a/ {print}' /c", ['/c']],
+  ["rg --files -g '/a/*.ts' src/", ['src/']],
+  ['git grep /x -- src/', ['src/']],
+  ['git commit -am "/login works" -- /c', ['/c']],
+  ["echo '/node_modules' /etc/*", ['/etc/*']],
+])('what %s takes for a text is no path', (command, reads) => {
+  expect(sortOperands(simpleCommands(command)).reads).toEqual(reads)
+})
+
+test.each([
+  'grep x /etc/passwd',
+  'grep -f /etc/passwd x',
+  'grep -nf /etc/passwd x',
+  'grep --file /etc/passwd x',
+  'grep -e x /etc/passwd',
+  'grep -ie x /etc/passwd',
+  'grep -ex /etc/passwd',
+  'grep --regexp=x /etc/passwd',
+  'grep /etc/passwd -e x',
+  'grep -- -x /etc/passwd',
+  'grep -- -e /etc/passwd',
+  'grep -e -A /etc/passwd',
+  'grep x --lab -e /etc/passwd',
+  'grep --lab -A x /etc/passwd',
+  'git grep --no-index x /etc/passwd',
+  'rg --files /etc/passwd',
+  'rg x < /etc/passwd',
+  'awk 1 /etc/passwd',
+  'awk -f /etc/passwd x',
+  'sed -e p /etc/passwd',
+  'sed p "/etc/passwd"',
+  "ls\ncat '/etc/passwd'",
+])('%j reads the file outside', command => {
+  expect(sortOperands(simpleCommands(command)).reads).toContain('/etc/passwd')
 })

@@ -6,8 +6,9 @@ import type { ActionKind } from '../../../shared/daemon/thread-items.ts'
 import { classifyShellCommand } from '../../safety/command-action.ts'
 import { normalizeArgv, tokenizeCommand } from '../../safety/command-tokens.ts'
 import { repositoryRunsPrograms } from '../../safety/git-settings.ts'
+import { simpleCommands } from '../../safety/simple-commands.ts'
 import type { ToolContext } from '../../safety/tool-context.ts'
-import { resolveOperands } from './command-operands.ts'
+import { type Operands, resolveOperands } from './command-operands.ts'
 
 const SHELL_DEFAULT_TIMEOUT_MS = 120_000
 
@@ -23,14 +24,12 @@ export const ShellCommandArgs = z.strictObject({
 })
 export type ShellCommandArgs = z.infer<typeof ShellCommandArgs>
 
-export interface PreparedCommand {
+export interface PreparedCommand extends Operands {
   /** The command line as the model wrote it. */
   command: string
   argvTokens: string[]
   cwd: string
   action: ActionKind
-  readPaths: string[]
-  writePaths: string[]
   timeoutMs: number
   login: boolean
   wantsNetwork: boolean
@@ -43,21 +42,21 @@ export async function prepareShellCommand(
 ): Promise<PreparedCommand> {
   const command = input.cmd
   const { path: cwd } = accepted(await guard.validate(resolve(root, input.workdir ?? ''), root, 'read'))
-  const argvTokens = normalizeArgv(tokenizeCommand(command), cwd)
   return {
     command,
-    argvTokens,
+    argvTokens: normalizeArgv(tokenizeCommand(command), cwd),
     cwd,
-    action: await actionOf(command, argvTokens, cwd),
-    ...(await resolveOperands(argvTokens, cwd, guard)),
+    action: await actionOf(command, cwd),
+    ...(await resolveOperands(command, cwd, guard)),
     timeoutMs: input.timeout_ms ?? SHELL_DEFAULT_TIMEOUT_MS,
     login: input.login ?? false,
     wantsNetwork: input.sandbox_permissions?.includes('network') ?? false,
   }
 }
 
-async function actionOf(command: string, argvTokens: string[], cwd: string): Promise<ActionKind> {
-  const action = classifyShellCommand(command, argvTokens)
-  const isHarmlessGit = baseName(argvTokens[0] ?? '') === 'git' && (action === 'read' || action === 'search')
+async function actionOf(command: string, cwd: string): Promise<ActionKind> {
+  const action = classifyShellCommand(command)
+  const [first] = simpleCommands(command)
+  const isHarmlessGit = baseName(first?.program ?? '') === 'git' && (action === 'read' || action === 'search')
   return isHarmlessGit && (await repositoryRunsPrograms(cwd)) ? 'unknown' : action
 }

@@ -43,7 +43,7 @@ export function shellTool(
     const patch = interceptHeredocPatch(prepared.command)
     if (patch !== undefined) return executePatchTool({ ...call, input: { patch } })
 
-    const { command, argvTokens, cwd, readPaths, writePaths, wantsNetwork } = prepared
+    const { command, argvTokens, cwd, readPaths, writePaths, deferredExecutionPaths, wantsNetwork } = prepared
     const classification = classifyCall({
       tool: 'shell_command',
       argvTokens,
@@ -52,6 +52,7 @@ export function shellTool(
       cwd,
       readPaths,
       writePaths,
+      deferredExecutionPaths,
       networkRequested: wantsNetwork,
       policy: context.policy,
     })

@@ -6,6 +6,7 @@ import type { ModelStreamError } from '../../src/agentd/model/stream-broker.ts'
 import { AgentdClient } from '../../src/main/agent/agentd-client.ts'
 import { utilityTransport } from '../../src/main/agent/agentd-transport.ts'
 import type { HostHandlers } from '../../src/main/agent/client-capabilities.ts'
+import { normalizeRequestBody } from '../../src/main/agent/model/normalize-request-body.ts'
 import type { Utility } from '../../src/platform/contract.ts'
 import { utilityHost } from '../../src/platform/node/utility.ts'
 import type { DaemonNotifications, DaemonRequests } from '../../src/shared/daemon/methods.ts'
@@ -90,8 +91,8 @@ export async function startScriptedHost({
     const fail = (message: string, status?: number) =>
       client.notifyServer('model/stream/error', { streamId, message, ...(status && { status }) })
     asked.push(body)
-    const refusal = refusalOf(body)
-    if (refusal) return fail(refusal, 400)
+    const refusal = refusalOf(asSent(body))
+    if (refusal) return fail(`${refusal.status} ${refusal.message}`, refusal.status)
     const step = script.shift()
     if (!step) return fail('The script has no further step.')
     try {
@@ -217,6 +218,15 @@ export async function startScriptedHost({
     },
   }
   return host
+}
+
+/** As the main process sends it on: the betas become a header, and each file takes the place of its marker. */
+function asSent(given: RequestBody): RequestBody {
+  const { betas: _, ...body } = normalizeRequestBody(given)
+  const source = { type: 'text', media_type: 'text/plain', data: 'The content of a file.' }
+  const file = { type: 'document', source, citations: { enabled: true } }
+  const isMarker = (value: unknown) => (value as { type?: unknown } | null)?.type === 'ostrel_artifact'
+  return JSON.parse(JSON.stringify(body), (_, value) => (isMarker(value) ? file : value))
 }
 
 /** Its text, the tool it calls, or how the tool fared. */

@@ -13,6 +13,11 @@ const found = (id: string): ProviderBlock => ({
   tool_use_id: id,
   content: [],
 })
+const summary = (content: string | null): ProviderBlock => ({
+  type: 'compaction',
+  content,
+  encrypted_content: 'sealed',
+})
 const unfinished = unfinishedToolResult
 
 test('a history without faults goes out byte for byte', () => {
@@ -21,7 +26,7 @@ test('a history without faults goes out byte for byte', () => {
     agent({ type: 'thinking', thinking: '', signature: 'sealed' }, search('s1')),
     agent(found('s1'), said('Now the file.'), call('c1'), call('c2')),
     user(result('c1'), { ...result('c2'), content: [said('drawn'), { type: 'ostrel_artifact' }] }),
-    agent({ type: 'compaction', content: 'So far.', encrypted_content: 'sealed' }, said('Done.')),
+    agent({ type: 'compaction', content: null, encrypted_content: null }, said('Done.')),
     user(said('Thanks.')),
   ]
   expect(JSON.stringify(repairHistory(history))).toBe(JSON.stringify(history))
@@ -61,6 +66,37 @@ const faults: Record<string, [ProviderMessage[], ProviderMessage[]]> = {
       user({ ...result('c1'), is_error: true, content: [said('b'), { type: 'ostrel_artifact' }] }),
     ],
     [user(said('a')), agent(call('c1')), user({ ...result('c1'), is_error: true, content: [said('b')] })],
+  ],
+  'what an answer holds and a request does not know': [
+    [
+      user(said('a')),
+      agent(
+        { type: 'mystery', id: 'm1' },
+        {
+          ...said('b'),
+          mood: 'calm',
+          citations: [{ type: 'page_location', cited_text: 'x', file_id: null }],
+        },
+        search('s1'),
+        { type: 'mystery_tool_result', tool_use_id: 's1' },
+      ),
+      user(said('c')),
+    ],
+    [
+      user(said('a')),
+      agent({ ...said('b'), citations: [{ type: 'page_location', cited_text: 'x' }] }),
+      user(said('c')),
+    ],
+  ],
+  'what the provider has summarized': [
+    [
+      user(said('a')),
+      agent(summary('Long ago.'), call('c1')),
+      user(result('c1')),
+      agent(said('Before.'), summary('So far.'), summary(null), call('c2')),
+      user(result('c2')),
+    ],
+    [agent(summary('So far.'), summary(null), call('c2')), user(result('c2'))],
   ],
   'an answer to a first message that held nothing, and what answers it in turn': [
     [user(said('')), agent(call('c1')), user(result('c1'), said('b'))],

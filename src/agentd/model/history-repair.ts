@@ -1,5 +1,6 @@
 import type { ProviderBlock, ProviderMessage } from '../contracts.ts'
 import { listOf, recordOf, stringOf } from '../lenient-json.ts'
+import { repeatableBlock } from './request-blocks.ts'
 
 /** Answers a tool call that did not run to its end. */
 export function unfinishedToolResult(toolUseId: string): ProviderBlock {
@@ -28,11 +29,31 @@ export function reconcileProviderInput(
 const callIds = (content: readonly ProviderBlock[]): string[] =>
   content.filter(({ type, id }) => type === 'tool_use' && id).map(({ id }) => stringOf(id))
 
+/** The provider's own summary of all that came before it. One without content is a failed one, which it ignores. */
+const isSummary = ({ type, content }: ProviderBlock): boolean => type === 'compaction' && Boolean(content)
+
+/** Where the message with the provider's last summary is; -1 without one. */
+export const lastSummary = (history: readonly ProviderMessage[]): number =>
+  history.findLastIndex(({ content }) => content.some(isSummary))
+
+/** What a request has to hold: the provider ignores all that comes before its last summary. */
+function* sendable(history: readonly ProviderMessage[]): Generator<ProviderMessage> {
+  const start = lastSummary(history)
+  for (const { role, content } of start > 0 ? history.slice(start) : history) {
+    if (role === 'user') yield { role, content }
+    else {
+      const from = content.findLastIndex(isSummary)
+      yield { role, content: content.slice(Math.max(0, from)).flatMap(block => repeatableBlock(block) ?? []) }
+    }
+  }
+}
+
 /**
  * The history as the provider accepts it: one message that it refuses would fail every later turn of the thread.
  * What has no fault passes as it is, so that the provider's cache holds.
  */
-export function repairHistory(history: readonly ProviderMessage[]): ProviderMessage[] {
+export function repairHistory(given: readonly ProviderMessage[]): ProviderMessage[] {
+  const history = [...sendable(given)]
   const answered = new Set<unknown>()
   for (const { content } of history) for (const block of content) answered.add(block.tool_use_id)
   const lastSpoken = history.findLastIndex(({ content }) =>
@@ -44,8 +65,8 @@ export function repairHistory(history: readonly ProviderMessage[]): ProviderMess
   let owed: ProviderBlock[] = []
 
   for (const [at, { role, content }] of history.entries()) {
-    // A history begins with the person, even when their first message held nothing that can be sent.
-    if (accepted.length === 0 && role === 'assistant') continue
+    // A history begins with the person, even when their first message held nothing that can be sent, or with a summary.
+    if (accepted.length === 0 && role === 'assistant' && !content.some(isSummary)) continue
     for (const { id } of content) called.add(id)
     // A server tool call may stay without its result while only tool results follow: the provider resumes it then.
     const isOpen = ({ type, id }: ProviderBlock) =>
@@ -67,6 +88,7 @@ export function repairHistory(history: readonly ProviderMessage[]): ProviderMess
 function isSendable(block: ProviderBlock): boolean {
   if (block.type === 'text') return /\S/.test(stringOf(block.text))
   if (block.type === 'thinking') return stringOf(block.signature) !== ''
+  if (block.type === 'compaction') return block.content !== ''
   return Boolean(block.type)
 }
 

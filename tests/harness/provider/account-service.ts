@@ -6,7 +6,6 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { AccountAllowance } from '../../../src/shared/accounts.ts'
 import { CONSENT_HOSTS } from '../../../src/shared/brand.ts'
 import type { CloudProviderId } from '../../../src/shared/connections.ts'
-import { MODEL_IDS } from '../../../src/shared/model-routes.ts'
 import { type Step, streamStep } from './model-script.ts'
 import { type RequestBody, refusalOf } from './provider-rules.ts'
 
@@ -69,7 +68,10 @@ export async function startAccountService(): Promise<AccountService> {
     return token
   }
 
-  const routes: Record<string, (body: Record<string, unknown>, isSignedIn: boolean) => Answer> = {
+  const routes: Record<
+    string,
+    (body: Record<string, unknown>, isSignedIn: boolean, headers: IncomingMessage['headers']) => Answer
+  > = {
     'POST /api/auth/request': ({ email }) => {
       const requestId = `request-${signIns.size + 1}`
       signIns.set(requestId, { email, approved: false })
@@ -102,12 +104,15 @@ export async function startAccountService(): Promise<AccountService> {
       response =>
         (connections.delete(provider) ? json({}) : noConnection)(response),
     'GET /v1/models': () => json({ data: [], has_more: false, first_id: null, last_id: null }),
-    'POST /v1/messages': body => {
+    'POST /v1/messages': (body, _, headers) => {
       const request = body as unknown as RequestBody
       asked.push(request)
+      if (headers['anthropic-beta'] === '') {
+        return fails(400, 'Unexpected value(s) `` for the `anthropic-beta` header.')
+      }
       if (allowance.exhausted) return fails(402, 'The included usage is spent.')
-      const refusal = refusalOf(request) ?? refusalOfSmallModel(body)
-      if (refusal) return fails(400, refusal)
+      const refusal = refusalOf(request)
+      if (refusal) return fails(refusal.status, refusal.message)
       const answer = script.shift()
       if (!answer) return fails(400, 'The script has no further step.')
       return typeof answer === 'function' ? answer : streams(answer)
@@ -123,7 +128,9 @@ export async function startAccountService(): Promise<AccountService> {
     const exception = exceptions.get(route)?.shift()
     const isSignedIn = sessions.has(String(request.headers['x-api-key']))
     const usual =
-      isSignedIn || open.has(route) ? routes[route]?.(body, isSignedIn) : fails(401, 'No such session.')
+      isSignedIn || open.has(route)
+        ? routes[route]?.(body, isSignedIn, request.headers)
+        : fails(401, 'No such session.')
     await (exception ?? usual ?? fails(404, 'No such route.'))(response)
   })
   server.listen(0, '127.0.0.1')
@@ -153,30 +160,32 @@ export async function startAccountService(): Promise<AccountService> {
   }
 }
 
-/** The guardian's model takes neither an effort nor adaptive thinking. */
-function refusalOfSmallModel({
-  model,
-  thinking,
-  output_config,
-}: Record<string, unknown>): string | undefined {
-  if (model !== MODEL_IDS.haiku) return undefined
-  if ((thinking as { type?: string } | undefined)?.type === 'adaptive')
-    return 'thinking: adaptive is not supported'
-  return output_config ? 'output_config: extra inputs' : undefined
-}
-
 export const json =
   (body: object, status = 200): Answer =>
   response =>
     response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
 
+const ERROR_TYPES: Record<number, string> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  402: 'billing_error',
+  403: 'permission_error',
+  404: 'not_found_error',
+  413: 'request_too_large',
+  429: 'rate_limit_error',
+  504: 'timeout_error',
+  529: 'overloaded_error',
+}
+
 /** An answer of the provider's that is an error: 429 for a rate limit, 529 for overload. */
 export const fails =
   (status: number, message: string, headers: Record<string, string> = {}): Answer =>
-  response =>
+  response => {
+    const error = { type: ERROR_TYPES[status] ?? 'api_error', message }
     response
       .writeHead(status, { 'content-type': 'application/json', 'request-id': 'req_1', ...headers })
-      .end(JSON.stringify({ type: 'error', error: { type: 'error', message } }))
+      .end(JSON.stringify({ type: 'error', error, request_id: 'req_1' }))
+  }
 
 /** Functions of the step run while it is streamed, and the rest of it waits for them. */
 const streams =

@@ -1,5 +1,7 @@
-import { isDeepStrictEqual } from 'node:util'
 import type { ProviderBlock } from '../../../src/agentd/contracts.ts'
+import { MODEL_IDS } from '../../../src/shared/model-routes.ts'
+import { mediaComplaints } from './media-rules.ts'
+import { unknownBlockMembers, unknownRequestMembers } from './request-members.ts'
 
 export interface RequestBody {
   model: string
@@ -8,87 +10,162 @@ export interface RequestBody {
   messages: { role: string; content: ProviderBlock[] }[]
 }
 
-/** Why the provider would refuse a request; nothing when it would take it. */
-export function refusalOf({ tools = [], messages }: RequestBody): string | undefined {
-  const names = tools.map(({ name }) => name)
-  if (new Set(names).size < names.length) return 'tools: names must be unique'
-  const [complaint] = complaintsAbout(messages)
-  return complaint
+const MAX_REQUEST_BYTES = 32 * 1024 * 1024
+const MAX_CACHE_MARKS = 4
+
+export interface Refusal {
+  status: number
+  message: string
 }
 
-function* complaintsAbout(messages: RequestBody['messages']): Generator<string> {
-  if (messages[0]?.role !== 'user') yield 'messages: the first message must be the user’s'
+/** What the provider answers to a request that it refuses; nothing when it takes it. */
+export function refusalOf(request: RequestBody): Refusal | undefined {
+  if (Buffer.byteLength(JSON.stringify(request)) > MAX_REQUEST_BYTES) {
+    return { status: 413, message: 'Request exceeds the maximum size' }
+  }
+  for (const message of complaintsAbout(request)) return { status: 400, message }
+  return undefined
+}
+
+function* complaintsAbout(request: RequestBody): Generator<string> {
+  yield* unknownRequestMembers(request)
+  yield* smallModelComplaints(request)
+  const { system, tools = [], messages } = request
+  if (new Set(tools.map(({ name }) => name)).size < tools.length) yield 'tools: Tool names must be unique.'
+
+  const marks = JSON.stringify([system, tools, messages]).split('"cache_control":{').length - 1
+  if (marks > MAX_CACHE_MARKS) {
+    yield `A maximum of ${MAX_CACHE_MARKS} blocks with cache_control may be provided. Found ${marks}.`
+  }
+  yield* orderComplaints(messages)
+  const blocks = [...blocksOf(messages)]
+  for (const [path, block, role] of blocks) {
+    yield* unknownBlockMembers(block, path)
+    const complaint = blockComplaint(block, role)
+    if (complaint) yield `${path}: ${complaint}`
+  }
+  yield* mediaComplaints(blocks.map(([path, block]) => [path, block]))
+}
+
+/** The guardian's model takes neither an effort nor adaptive thinking. */
+function* smallModelComplaints({ model, ...more }: RequestBody): Generator<string> {
+  const { thinking, output_config } = more as { thinking?: { type: string }; output_config?: object }
+  if (model !== MODEL_IDS.haiku) return
+  if (thinking?.type === 'adaptive') yield 'adaptive thinking is not supported on this model'
+  if (output_config && 'effort' in output_config) yield 'This model does not support the effort parameter.'
+}
+
+/** Every block with its path and its message's role, also those within results. */
+function* blocksOf(messages: RequestBody['messages']): Generator<[string, ProviderBlock, string]> {
+  for (const [at, { role, content }] of messages.entries()) {
+    for (const [index, block] of content.entries()) {
+      const path = `messages.${at}.content.${index}`
+      yield [path, block, role]
+      const inner = (block.content ?? {}) as { type?: string; content?: ProviderBlock }
+      if (inner.type === 'web_fetch_result' && inner.content) {
+        yield [`${path}.web_fetch_tool_result.content.content`, inner.content, role]
+      }
+      if (block.type !== 'tool_result' || !Array.isArray(block.content)) continue
+      for (const [part, found] of block.content.entries()) {
+        yield [`${path}.tool_result.content.${part}`, found, role]
+      }
+    }
+  }
+}
+
+/** Who may speak when, and what has to answer what. */
+function* orderComplaints(messages: RequestBody['messages']): Generator<string> {
+  const [first] = messages
+  if (first?.role !== 'user' && first?.content[0]?.type !== 'compaction') {
+    yield 'messages: first message must use the "user" role'
+  }
   const callIds = new Set<unknown>()
   /** Calls in the last message, each owed a result in the next. */
   let owed: unknown[] = []
   /** Searches that the provider has not finished. */
-  const searches = new Set<unknown>()
+  const searches = new Map<unknown, unknown>()
 
   for (const [at, message] of messages.entries()) {
     const { role, content } = message
-    const complain = (what: string) => `messages.${at}: ${what}`
-    if (!isDeepStrictEqual(Object.keys(message).sort(), ['content', 'role'])) yield complain('extra inputs')
-    if (role !== 'user' && role !== 'assistant') yield complain(`unexpected role ${role}`)
-    if (content.length === 0) yield complain('content must not be empty')
-    for (const block of content) {
-      const complaint = complaintAbout(block, role)
-      if (complaint) yield complain(complaint)
+    const path = `messages.${at}`
+    for (const name of Object.keys(message)) {
+      if (name !== 'role' && name !== 'content') yield `${path}.${name}: Extra inputs are not permitted`
     }
+    if (role !== 'user' && role !== 'assistant') yield `${path}.role: Input should be 'user' or 'assistant'`
+    if (content.length === 0) yield `${path}: all messages must have non-empty content`
 
     const results = content.filter(({ type }) => type === 'tool_result').map(block => block.tool_use_id)
-    if (!isDeepStrictEqual(new Set(results), new Set(owed)) || results.length !== owed.length) {
-      yield complain(`results for [${results}], but the message before it calls [${owed}]`)
+    const stray = results.find(id => !owed.includes(id))
+    if (stray !== undefined) {
+      yield `${path}: unexpected \`tool_use_id\` found in \`tool_result\` blocks: ${stray}. Each \`tool_result\` block must have a corresponding \`tool_use\` block in the previous message.`
     }
-    if (content.slice(0, results.length).some(({ type }) => type !== 'tool_result') && results.length > 0) {
-      yield complain('tool results must come first')
+    if (new Set(results).size < results.length) {
+      yield `${path}: each tool_use must have a single result. Found multiple \`tool_result\` blocks with id: ${results}`
     }
-    if (role === 'user' && content.length > results.length && searches.size > 0) {
-      yield complain(`searches without a result: ${[...searches]}`)
+    const isFirst = content.slice(0, results.length).every(({ type }) => type === 'tool_result')
+    const missing = isFirst ? owed.filter(id => !results.includes(id)) : owed
+    if (missing.length > 0) {
+      yield `messages.${at - 1}: \`tool_use\` ids were found without \`tool_result\` blocks immediately after: ${missing}. Each \`tool_use\` block must have a corresponding \`tool_result\` block in the next message.`
+    }
+    const [search] = searches
+    if (role === 'user' && content.length > results.length && search) {
+      yield `${path}: \`${search[1]}\` tool use with id \`${search[0]}\` was found without a corresponding \`${search[1]}_tool_result\` block`
     }
 
     owed = content.filter(({ type }) => type === 'tool_use').map(({ id }) => id)
     for (const id of owed) {
-      if (callIds.has(id)) yield complain(`tool call ids must be unique: ${id}`)
+      if (callIds.has(id)) yield `${path}: \`tool_use\` ids must be unique`
       callIds.add(id)
     }
-    for (const { type, id, tool_use_id } of content) {
-      if (type === 'server_tool_use') searches.add(id)
+    for (const { type, id, name, tool_use_id } of content) {
+      if (type === 'server_tool_use') searches.set(id, name)
       if (/^web_.*_tool_result$/.test(type) && !searches.delete(tool_use_id)) {
-        yield complain(`a result without its search: ${tool_use_id}`)
+        yield `${path}: unexpected \`tool_use_id\` found in \`${type}\` blocks: ${tool_use_id}`
       }
     }
   }
   const last = messages.at(-1)
   if (last?.role === 'assistant' && !last.content.some(({ type }) => type === 'server_tool_use')) {
-    yield 'messages: the last message must be the user’s'
+    yield 'This model does not support assistant message prefill. The conversation must end with a user message.'
   }
 }
 
-function complaintAbout(block: ProviderBlock, role: string): string | undefined {
+function blockComplaint(block: ProviderBlock, role: string): string | undefined {
   switch (block.type) {
     case 'text':
-      return /\S/.test(String(block.text)) ? undefined : 'text must not be blank'
+      if (block.text === '') return 'text content blocks must be non-empty'
+      return /\S/.test(String(block.text))
+        ? undefined
+        : 'text content blocks must contain non-whitespace text'
     case 'thinking':
-      return block.signature ? undefined : 'thinking must be signed'
+      return block.signature ? undefined : 'Invalid `signature` in `thinking` block'
+    case 'compaction':
+      return block.content === '' ? 'compaction content must be non-empty' : undefined
     case 'tool_use':
     case 'server_tool_use': {
       const { id, input } = block
-      if (role !== 'assistant') return 'only the assistant calls tools'
-      if (!/^[\w-]+$/.test(String(id))) return `no valid id: ${id}`
+      if (role !== 'assistant') return `\`${block.type}\` blocks can only be in \`assistant\` messages`
+      if (!/^[\w-]+$/.test(String(id))) return "id: String should match pattern '^[a-zA-Z0-9_-]+$'"
       return typeof input === 'object' && input !== null && !Array.isArray(input)
         ? undefined
-        : 'tool input must be an object'
+        : 'input: Input should be a valid dictionary'
     }
     case 'tool_result': {
-      const parts = Array.isArray(block.content) ? block.content : []
-      return block.is_error && parts.some(({ type }) => type !== 'text')
-        ? 'a failed result holds only text'
+      if (role !== 'user') return '`tool_result` blocks can only be in `user` messages'
+      const { is_error, content } = block
+      if (!is_error) return undefined
+      if (!content || (Array.isArray(content) && content.length === 0)) {
+        return 'content cannot be empty if `is_error` is true'
+      }
+      return Array.isArray(content) && content.some(({ type }) => type !== 'text')
+        ? 'all content must be type `text` if `is_error` is true'
         : undefined
     }
-    // The main process puts the file's content in its place.
-    case 'ostrel_artifact':
-      return role === 'user' ? undefined : 'files are the user’s'
-    default:
-      return block.type ? undefined : 'a block needs a type'
+    case 'image':
+    case 'document':
+      return role === 'user' || block.type === 'document'
+        ? undefined
+        : '`image` blocks can only be in `user` messages'
   }
+  return undefined
 }

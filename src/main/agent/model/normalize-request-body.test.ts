@@ -48,7 +48,7 @@ test.each<[string, object, object]>([
   [
     'other models have no fallback',
     { model: 'claude-sonnet-5', max_tokens: 9, betas: [FALLBACK], fallbacks: 'default' },
-    { model: 'claude-sonnet-5', max_tokens: 9, betas: [], fallbacks: undefined },
+    { model: 'claude-sonnet-5', max_tokens: 9, betas: undefined, fallbacks: undefined },
   ],
   [
     'the guardian’s model is told no depth',

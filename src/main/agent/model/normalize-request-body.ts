@@ -71,12 +71,13 @@ function normalizeOutputConfig(given: unknown): Members {
   return config
 }
 
-function normalizeBetas(given: unknown, hasFallback: boolean, hasTaskBudget: boolean): string[] {
+/** Undefined when there are none: they become a header, which the provider refuses when it is empty. */
+function normalizeBetas(given: unknown, hasFallback: boolean, hasTaskBudget: boolean): string[] | undefined {
   const betas = new Set<string>(Array.isArray(given) ? given.filter(beta => typeof beta === 'string') : [])
   if (hasFallback) betas.add(BETAS.serverSideFallback)
   else betas.delete(BETAS.serverSideFallback)
   if (hasTaskBudget) betas.add(BETAS.taskBudgets)
-  return [...betas].sort()
+  return betas.size > 0 ? [...betas].sort() : undefined
 }
 
 function sortTools(tools: unknown[]): unknown[] {

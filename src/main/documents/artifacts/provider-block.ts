@@ -19,18 +19,24 @@ export async function providerBlockOf(
 ): Promise<ProviderBlock> {
   const bytes = await files.readBlobVerified(ref.sha256, `Attachment ${name} failed its integrity check.`)
   if (format === 'image') return { type: 'image', source: base64Source(mime, bytes) }
-  if (!isOfficeFormat(format)) {
-    const source = format === 'pdf' ? base64Source('application/pdf', bytes) : textSource(bytes.toString())
-    return { type: 'document', source, title: name, citations: { enabled: true } }
-  }
+  if (format === 'pdf') return documentBlock(name, base64Source('application/pdf', bytes))
+  if (!isOfficeFormat(format)) return documentBlock(name, textSource(bytes.toString()))
   if (!preview) {
     const text = (await officeTextOf(name, bytes)) ?? bytes.toString()
-    return { type: 'document', source: textSource(text), title: `${name} extracted text` }
+    return documentBlock(`${name} extracted text`, textSource(text))
   }
   const errorMessage = `The rendered preview for ${name} failed its integrity check.`
   const pdf = await files.readBlobVerified(preview.sha256, errorMessage)
-  return { type: 'document', source: base64Source('application/pdf', pdf), title: `${name} rendered preview` }
+  return documentBlock(`${name} rendered preview`, base64Source('application/pdf', pdf))
 }
+
+/** Citations are always enabled: the provider refuses a request where only some documents have them. */
+const documentBlock = (title: string, source: ProviderBlock['source']): ProviderBlock => ({
+  type: 'document',
+  source,
+  title,
+  citations: { enabled: true },
+})
 
 /** Refuses a message whose files would not fit into a model request, without reading them. */
 export function assertProviderSizes(records: readonly ArtifactRecord[]): void {

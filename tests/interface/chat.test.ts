@@ -85,7 +85,7 @@ test('a message goes once however often Enter is pressed, and what is typed mean
   await expect.poll(fieldText).toBe('and spelt')
 })
 
-test('"Try again" sends the request and its steering again, and leaves draft and attachments alone', async () => {
+test('"Try again" goes on with the request and its steering, and leaves draft and attachments alone', async () => {
   const { wait, open } = gate()
   orvo.service.model([say('I look. '), wait, call('list_dir', { path: '.' })], fails(400, 'No.'), [
     say('Both done.'),
@@ -103,7 +103,7 @@ test('"Try again" sends the request and its steering again, and leaves draft and
   await answered('Both done.')
   expect(lastAsked()).toMatch(/Bake rye.*And spelt/)
   expect(lastAsked()).not.toContain('later')
-  expect(await userMessages(page)).toHaveLength(1)
+  expect(await userMessages(page)).toEqual(['Bake rye', 'And spelt', 'Bake ryeAnd spelt'])
   expect([await fieldText(), await button(page, 'Remove later.txt').count()]).toEqual(['For later', 1])
 })
 

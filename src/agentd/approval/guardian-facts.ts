@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import type { DiffStat } from '../../shared/daemon/thread-items.ts'
+import { inOneLine } from '../in-one-line.ts'
 
 /** All that the guardian learns of an action: never a file's content, a page's text or a message. */
 export interface GuardianFacts {
@@ -17,9 +18,6 @@ export interface GuardianFacts {
 }
 
 export const hashTranscriptTail = (text: string): string => hash('sha256', text).slice(0, 32)
-
-/** A path is the agent's own text: with a line end in it, it could add facts of its making. */
-const inOneLine = (text: string): string => text.replaceAll(/[\p{C}\p{Zl}\p{Zp}]+/gu, ' ')
 
 export function renderFacts(facts: GuardianFacts): string {
   const listed = (entries: readonly string[]) => entries.map(entry => `  - ${inOneLine(entry)}`)

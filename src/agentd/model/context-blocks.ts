@@ -1,5 +1,11 @@
 /** Context that the host or this daemon wrote; whatever comes under another name is somebody else's data. */
-const TRUSTED_CONTEXT_KEYS: readonly string[] = ['instructions', 'environment', 'memories', 'retry']
+const TRUSTED_CONTEXT_KEYS: readonly string[] = [
+  'instructions',
+  'environment',
+  'memories',
+  'retry',
+  'continuation',
+]
 
 function renderContextBlock(name: string, body: string, untrusted = false): string {
   return [

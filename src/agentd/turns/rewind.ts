@@ -1,30 +1,46 @@
 import { type FileChangeItem, isAllowed, type ThreadItem } from '../../shared/daemon/thread-items.ts'
-import type { UndoResult } from '../../shared/daemon/threads.ts'
+import type { Leftovers, TurnRecord, UndoResult } from '../../shared/daemon/threads.ts'
 import type { ThreadState, ThreadStore } from '../contracts.ts'
 import { removeFrom } from '../threads/thread-state.ts'
 
-/** What a discarded attempt has left behind on the machine. */
-export interface PendingRewind {
-  /** Edits that can be taken back, oldest first. */
-  fileChanges: { changeSetId: string; paths: string[] }[]
-  ranCommands: boolean
-  ranOtherTools: boolean
-}
+/** What a turn hands on to the one that takes its place. */
+export type Inheritance = Pick<TurnRecord, 'continues' | 'leftovers'>
 
 /** Takes the thread's latest turn out of the conversation. Its effects stay, and are the next turn's to undo. */
-export function rewindThread(store: ThreadStore, state: ThreadState, turnId: string): PendingRewind {
+export function rewindThread(
+  store: ThreadStore,
+  state: ThreadState,
+  { id: turnId, continues, leftovers: earlier }: Pick<TurnRecord, 'id'> & Inheritance,
+): Inheritance {
   const threadId = state.thread.id
   const items = [...state.items.values()].filter(item => item.turnId === turnId)
   const removedItemIds = items.map(({ id }) => id)
   const removedTurnIds = [turnId]
-  store.publish(threadId, 'thread/rewound', { threadId, fromTurnId: turnId, removedTurnIds, removedItemIds })
+  // A history that does not tell where the turn began, as older logs do not, is made anew from the timeline.
+  const begins = state.providerMessages.findIndex(({ inputOf }) => inputOf === turnId)
+  const history = state.providerMessages.slice(0, Math.max(0, begins))
+  store.publish(threadId, 'thread/rewound', {
+    threadId,
+    fromTurnId: turnId,
+    removedTurnIds,
+    removedItemIds,
+    historyLength: history.length,
+  })
   removeFrom(state, removedTurnIds, removedItemIds)
-  state.providerMessages = []
-  return {
-    fileChanges: items.filter(isApplied),
-    ranCommands: items.some(item => item.type === 'commandExecution' && isAllowed(item.decision)),
-    ranOtherTools: items.some(({ type }) => type === 'dynamicToolCall' || type === 'artifactCreated'),
+  state.providerMessages = history
+  const leftovers = {
+    fileChanges: [
+      ...(earlier?.fileChanges ?? []),
+      ...items.filter(isApplied).map(({ changeSetId, paths }) => ({ changeSetId, paths })),
+    ],
+    ranCommands:
+      earlier?.ranCommands ||
+      items.some(item => item.type === 'commandExecution' && isAllowed(item.decision)),
+    ranOtherTools:
+      earlier?.ranOtherTools ||
+      items.some(({ type }) => type === 'dynamicToolCall' || type === 'artifactCreated'),
   }
+  return { ...(continues && { continues }), leftovers }
 }
 
 const isApplied = (item: ThreadItem): item is FileChangeItem & { changeSetId: string } =>
@@ -38,7 +54,7 @@ const isApplied = (item: ThreadItem): item is FileChangeItem & { changeSetId: st
  * one cannot be taken back, neither can those it was made on top of.
  */
 export async function revertDiscardedChanges(
-  { fileChanges, ranCommands, ranOtherTools }: PendingRewind,
+  { fileChanges, ranCommands, ranOtherTools }: Leftovers,
   workspaceRoot: string | null,
   undo: (changeSetId: string, workspaceRoot: string) => Promise<UndoResult>,
 ): Promise<string | undefined> {

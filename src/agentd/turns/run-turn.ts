@@ -7,8 +7,9 @@ import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import type { Members } from '../lenient-json.ts'
 import { endOpenItems } from '../threads/timeline.ts'
 import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
+import { continuationNote } from './continuation.ts'
 import { appendSteeringInput } from './provider-history.ts'
-import { type PendingRewind, revertDiscardedChanges } from './rewind.ts'
+import { revertDiscardedChanges } from './rewind.ts'
 import { badEnding } from './turn-ending.ts'
 
 /** A turn as its work sees it. */
@@ -37,13 +38,10 @@ export interface TurnServices {
   insistentStore: ThreadStore
 }
 
-export type RequestedTurn = Omit<TurnRun, 'signal' | 'deadlineAt'> & {
-  /** What a retry has discarded. */
-  rewind?: PendingRewind | undefined
-}
+export type RequestedTurn = Omit<TurnRun, 'signal' | 'deadlineAt'>
 
 /** Runs a turn to its end. It never fails: what goes wrong is how the turn ends. */
-export async function runTurn(services: TurnServices, { rewind, ...request }: RequestedTurn): Promise<void> {
+export async function runTurn(services: TurnServices, request: RequestedTurn): Promise<void> {
   const { state, turn, running } = request
   const interrupted = running.controller.signal
   const halted = new AbortController()
@@ -65,8 +63,14 @@ export async function runTurn(services: TurnServices, { rewind, ...request }: Re
     // The answer to "turn/start" leaves before anything that the turn does.
     await setImmediate()
     await services.recoveryReady
-    const retry = rewind && (await revertDiscardedChanges(rewind, state.config.workspaceRoot, services.undo))
-    const context = retry ? { ...request.context, retry } : request.context
+    const { continues = [], leftovers } = turn
+    const retry =
+      leftovers && (await revertDiscardedChanges(leftovers, state.config.workspaceRoot, services.undo))
+    const context = {
+      ...request.context,
+      ...(retry && { retry }),
+      ...(continues.length > 0 && { continuation: continuationNote(state, continues) }),
+    }
     const usage = await services.work({ ...request, context, signal: halted.signal, deadlineAt })
     halted.signal.throwIfAborted()
     ending = { status: 'completed', usage }

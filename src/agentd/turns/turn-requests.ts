@@ -11,7 +11,8 @@ import { listOf, recordOf, stringOf } from '../lenient-json.ts'
 import type { Handlers } from '../threads/thread-requests.ts'
 import { removeFrom } from '../threads/thread-state.ts'
 import { addFinishedItem, newItem } from '../threads/timeline.ts'
-import { rewindThread } from './rewind.ts'
+import { isBare, wordsOf } from './continuation.ts'
+import { type Inheritance, rewindThread } from './rewind.ts'
 import { runTurn, type TurnServices } from './run-turn.ts'
 
 /** How long a stop waits for the turn to end. After that its processes are killed and nobody waits for it. */
@@ -25,40 +26,60 @@ export interface TurnRequestOptions extends TurnServices {
 
 export function turnRequests(
   options: TurnRequestOptions,
-): Handlers<'turn/start' | 'turn/steer' | 'turn/interrupt'> {
+): Handlers<'turn/start' | 'turn/continue' | 'turn/steer' | 'turn/interrupt'> {
   const { store, insistentStore, active, forget } = options
+
+  function assertIdle({ thread }: ThreadState): void {
+    if (!active.has(thread.id)) return
+    throw new RpcCallError(RpcError.TurnAlreadyRunning, 'A turn is already running on this thread.')
+  }
+
+  /** `input` is what the model reads of the message. */
+  function begin(
+    state: ThreadState,
+    message: UserMessageItem,
+    { input, context, past }: { input: MessagePart[]; context: unknown; past: Inheritance },
+  ): { turn: TurnRecord } {
+    const turn = recordTurn(options, state, message, past)
+    const running: RunningTurn = {
+      turnId: turn.id,
+      controller: new AbortController(),
+      done: Promise.resolve(),
+      steering: [],
+      acceptingSteer: true,
+    }
+    active.set(state.thread.id, running)
+    running.done = runTurn(options, { state, turn, input, context: recordOf(context), running })
+    return { turn }
+  }
 
   return {
     'turn/start'(params) {
       const { threadId, input, clientMessageId, replaceFromTurnId, additionalContext } = recordOf(params)
       const state = store.requireThread(stringOf(threadId))
-      const discarded = stringOf(replaceFromTurnId)
-      if (discarded && discarded !== [...state.turns.keys()].at(-1)) {
-        const message =
-          'That retry target is no longer the latest turn. Review the current task before retrying.'
-        throw new RpcCallError(RpcError.InvalidParams, message)
-      }
+      const discarded = stringOf(replaceFromTurnId) ? latestTurn(state, replaceFromTurnId) : undefined
       const sent = sentBefore(state, stringOf(clientMessageId))
-      const known = sent && sent.turnId !== discarded && state.turns.get(sent.turnId)
+      const known = sent && sent.turnId !== discarded?.id && state.turns.get(sent.turnId)
       if (known) return { turn: known }
-      if (active.has(state.thread.id)) {
-        throw new RpcCallError(RpcError.TurnAlreadyRunning, 'A turn is already running on this thread.')
-      }
-
-      const rewind = discarded ? rewindThread(store, state, discarded) : undefined
+      assertIdle(state)
+      const past = discarded ? rewindThread(store, state, discarded) : {}
       const message = userMessage(uuidv7(), input, clientMessageId)
-      const turn = recordTurn(options, state, message)
-      const running: RunningTurn = {
-        turnId: turn.id,
-        controller: new AbortController(),
-        done: Promise.resolve(),
-        steering: [],
-        acceptingSteer: true,
-      }
-      active.set(state.thread.id, running)
-      const context = recordOf(additionalContext)
-      running.done = runTurn(options, { state, turn, input: message.parts, context, running, rewind })
-      return { turn }
+      return begin(state, message, { input: message.parts, context: additionalContext, past })
+    },
+
+    'turn/continue'(params) {
+      const { threadId, turnId, clientMessageId, additionalContext } = recordOf(params)
+      const state = store.requireThread(stringOf(threadId))
+      assertIdle(state)
+      const previous = latestTurn(state, turnId)
+      const message = userMessage(uuidv7(), wordsOf(state, previous.id), clientMessageId)
+      const past = isBare(state, previous.id)
+        ? rewindThread(store, state, previous)
+        : { continues: [...(previous.continues ?? []), previous.id] }
+      const inHistory = new Set(past.continues?.flatMap(id => filesIn(wordsOf(state, id))))
+      // With its files in the history twice, a request could get too large to be sent.
+      const input = message.parts.filter(part => !filesIn([part]).some(id => inHistory.has(id)))
+      return begin(state, message, { input, context: additionalContext, past })
     },
 
     'turn/steer'(params) {
@@ -96,6 +117,19 @@ export async function stopTurn(running: RunningTurn | undefined): Promise<void> 
   await within(STOP_TIMEOUT_MS, running.done)
 }
 
+const filesIn = (parts: readonly MessagePart[]): string[] =>
+  parts.flatMap(part => (part.type === 'artifact' ? part.artifact.id : []))
+
+/** Only the latest turn can be replaced or continued. */
+function latestTurn({ turns }: ThreadState, turnId: unknown): TurnRecord {
+  const latest = [...turns.values()].at(-1)
+  if (latest && latest.id === turnId) return latest
+  throw new RpcCallError(
+    RpcError.InvalidParams,
+    'That retry target is no longer the latest turn. Review the current task before retrying.',
+  )
+}
+
 /** The host sends a message again when it does not know whether it arrived. */
 const sentBefore = ({ items }: ThreadState, clientMessageId: string): UserMessageItem | undefined =>
   clientMessageId
@@ -118,10 +152,11 @@ function recordTurn(
   { store, insistentStore }: TurnRequestOptions,
   state: ThreadState,
   message: UserMessageItem,
+  past: Inheritance,
 ): TurnRecord {
   const threadId = state.thread.id
   const { turnId: id, createdAt: startedAt } = message
-  const turn: TurnRecord = { id, threadId, status: 'running', startedAt, usage: EMPTY_USAGE }
+  const turn: TurnRecord = { id, threadId, status: 'running', startedAt, usage: EMPTY_USAGE, ...past }
   try {
     store.putTurn(state, turn)
     store.setStatus(state, 'running')

@@ -94,6 +94,11 @@ export interface DaemonRequests {
     },
     { turn: TurnRecord },
   ]
+  /** Goes on with the request of the thread's latest turn: its words are sent again, and what was done for it stays. */
+  'turn/continue': [
+    Thread & { turnId: string; clientMessageId: string; additionalContext?: Record<string, string> },
+    { turn: TurnRecord },
+  ]
   'turn/steer': [
     Thread & { expectedTurnId: string; clientMessageId: string; input: MessagePart[] },
     { accepted: boolean },
@@ -148,7 +153,13 @@ export interface DaemonNotifications {
   'thread/started': { thread: ExecutionThread }
   'thread/status/changed': Thread & { status: ThreadStatus }
   'thread/tokenUsage/updated': Thread & { usage: TokenUsage }
-  'thread/rewound': Thread & { fromTurnId: string; removedTurnIds: string[]; removedItemIds: string[] }
+  'thread/rewound': Thread & {
+    fromTurnId: string
+    removedTurnIds: string[]
+    removedItemIds: string[]
+    /** How many messages the model's history keeps. Without it the history is made anew. */
+    historyLength?: number
+  }
   'thread/archived': Thread
   'turn/started': Thread & { turn: TurnRecord }
   'turn/completed': Thread & { turn: TurnRecord }

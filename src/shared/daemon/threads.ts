@@ -30,6 +30,14 @@ export type TurnEndCause = 'approval_held' | 'approval_declined' | 'safety_limit
 /** What the interface offers beside a failed turn. */
 export type ErrorAction = 'none' | 'retry' | 'open-settings'
 
+/** What discarded attempts have left behind on the machine. */
+export interface Leftovers {
+  /** Edits that can be taken back, oldest first. */
+  fileChanges: { changeSetId: string; paths: string[] }[]
+  ranCommands: boolean
+  ranOtherTools: boolean
+}
+
 export interface TurnRecord {
   id: string
   threadId: string
@@ -44,6 +52,13 @@ export interface TurnRecord {
   /** The code of a refused request of the daemon; never shown to the interface. */
   errorCode?: number
   endCause?: TurnEndCause
+  /** The earlier turns of the same request, oldest first: this one goes on from where they stopped. */
+  continues?: string[]
+  /**
+   * Of the attempts that this turn replaces. It first takes back what it can and tells the model of the rest. Should it
+   * be replaced as well, its successor takes this over.
+   */
+  leftovers?: Leftovers
 }
 
 /** A turn as the interface gets it: a sentence and an action in place of the provider's raw failure. */

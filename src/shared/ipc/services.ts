@@ -150,6 +150,13 @@ export interface OutgoingMessage {
   source?: 'human' | 'manager'
 }
 
+/** "Try again", "Continue" and "Hand back": the latest turn's request goes on, and nothing done for it is lost. */
+export interface Continuation {
+  conversationId: string
+  clientMessageId: string
+  turnId: string
+}
+
 export interface ThreadsService {
   list(input: { kind: ThreadKind | null; cursor: string | null; limit: number }): Promise<Page<ThreadSummary>>
   get(input: { threadId: string }): Promise<ThreadDetail>
@@ -163,6 +170,7 @@ export interface ThreadsService {
   }): Promise<ThreadDetail>
   setAttended(input: { threadId: string; attended: boolean }): Promise<ThreadDetail>
   send(input: OutgoingMessage): Promise<SendReceipt>
+  continue(input: Continuation): Promise<SendReceipt>
   interrupt(input: { conversationId: string }): Promise<{ quiescedInMs: number }>
   undoChange(input: { threadId: string; changeSetId: string }): Promise<UndoResult>
   onItem(threadId: string, listener: Listener<ExecutionEvent>): Unsubscribe

@@ -23,8 +23,8 @@ const CATALOGUE = {
       account.requestSignIn account.pollSignIn account.signOut settings.appearance.set
       conversations.create conversations.rename conversations.archive conversations.exportMarkdown
       conversations.delete
-      threads.updateSettings threads.setAttended threads.send threads.steer threads.interrupt
-      threads.undoChange approvals.respond
+      threads.updateSettings threads.setAttended threads.send threads.continue threads.steer
+      threads.interrupt threads.undoChange approvals.respond
       artifacts.pickAttachments artifacts.reveal artifacts.open artifacts.export
       browser.grant browser.release browser.act browser.stop browser.find browser.findStop
       browser.openExternal browser.setBounds browser.setVisible browser.disconnect
@@ -47,13 +47,13 @@ const GUARDS: Record<string, string> = {
   'Signing in is not available in this build. Use your own provider key instead.': 'account',
 }
 
-test('the page finds 107 procedures, each of its kind and behind its guard', async () => {
+test('the page finds 108 procedures, each of its kind and behind its guard', async () => {
   const expected = Object.entries(CATALOGUE).flatMap(([type, guards]) =>
     Object.entries(guards).flatMap(([guard, paths]) =>
       paths.split(/\s+/).map(path => `${path} ${type} ${guard}`),
     ),
   )
-  expect(expected).toHaveLength(107)
+  expect(expected).toHaveLength(108)
 
   const { call } = openRouter('')
   const found = catalogue.map(async ({ path, type }) => {

@@ -66,6 +66,7 @@ export const threads: ThreadsService = {
   updateSettings: async ({ threadId }) => detailOf(threadId),
   setAttended: async ({ threadId, attended }) => detailOf(threadId, attended),
   send: async ({ conversationId }) => ({ kind: 'started', turnId: uuidv7(), threadId: conversationId }),
+  continue: async ({ conversationId }) => ({ kind: 'started', turnId: uuidv7(), threadId: conversationId }),
   interrupt: async () => ({ quiescedInMs: 0 }),
   undoChange: async () => ({ ok: false, paths: [], message: UNAVAILABLE }),
   onItem: silent,

@@ -63,6 +63,7 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
       return transcripts.threadDetail(threadId)
     },
     send: message => sender.send(message),
+    continue: continuation => sender.continue(continuation),
     interrupt: ({ conversationId }) => sender.interrupt(conversationId),
     undoChange: change => link.request('fileChange/undo', change),
     onItem: (threadId, listener) => streams.onThread(threadId, listener),

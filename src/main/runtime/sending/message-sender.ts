@@ -1,6 +1,6 @@
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import type { OutgoingMessage } from '../../../shared/ipc/services.ts'
+import type { Continuation, OutgoingMessage } from '../../../shared/ipc/services.ts'
 import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import type { SendReceipt } from '../../../shared/tasks/tasks.ts'
 import {
@@ -18,7 +18,7 @@ import type { ModelAccess } from '../model/model-access.ts'
 import { assertWritable, conflict } from '../refusals.ts'
 import { ArrivalOrder } from './arrival-order.ts'
 import { QueueDrainer } from './queue-drainer.ts'
-import { TurnStarter, type TurnStarterOptions } from './turn-starter.ts'
+import { type TurnRequest, TurnStarter, type TurnStarterOptions } from './turn-starter.ts'
 
 export interface MessageSenderOptions extends TurnStarterOptions {
   approvals: Approvals
@@ -46,11 +46,25 @@ export class MessageSender {
     const { db, threads } = this.#options
     return this.#order.run(
       message.conversationId,
-      () => this.#check(message),
+      async () => {
+        const thread = await this.#check(message)
+        await this.#options.checkAttachments(message.conversationId, message.parts)
+        return thread
+      },
       thread => {
+        if (message.replaceFromTurnId) return this.#retry(thread, message)
         const isFree = !threads.isBusy(thread.id) && countQueuedTurns(db, thread.id) === 0
         return isFree ? this.#start(thread, message) : this.#queue(thread.id, message)
       },
+    )
+  }
+
+  /** Takes the latest turn's request up again where the work on it stopped. */
+  continue(continuation: Continuation): Promise<SendReceipt> {
+    return this.#order.run(
+      continuation.conversationId,
+      () => this.#check(continuation),
+      thread => this.#retry(thread, continuation),
     )
   }
 
@@ -75,27 +89,34 @@ export class MessageSender {
     )
   }
 
-  async #check({ conversationId, parts }: OutgoingMessage): Promise<ThreadRecord> {
-    const { db, link, checkWorkspace, checkAttachments } = this.#options
+  async #check({ conversationId }: Pick<OutgoingMessage, 'conversationId'>): Promise<ThreadRecord> {
+    const { db, link, checkWorkspace } = this.#options
     assertWritable(db)
     await link.ready()
     const thread = threadForConversation(db, conversationId)
     if (!thread) throw new Error('This task has no execution thread.')
     await checkWorkspace(thread.cwd)
-    await checkAttachments(conversationId, parts)
     return thread
   }
 
-  async #start(thread: ThreadRecord, message: OutgoingMessage): Promise<SendReceipt> {
+  /** Goes before whatever waits in the queue: that was written to follow the latest turn. */
+  async #retry(thread: ThreadRecord, request: TurnRequest): Promise<SendReceipt> {
+    if (this.#options.threads.isBusy(thread.id))
+      throw conflict('Wait for the current turn to finish before retrying.')
     try {
-      const turn = await this.#starter.start(thread, message)
-      return { kind: 'started', turnId: turn.id, threadId: thread.id }
+      return await this.#start(thread, request)
     } catch (error) {
-      const isStale = error instanceof RpcCallError && error.code === RpcError.InvalidParams
-      if (!(message.replaceFromTurnId && isStale)) throw error
+      if (!(error instanceof RpcCallError && error.code === RpcError.InvalidParams)) throw error
       throw conflict(
         'That retry target is no longer the latest turn. Review the current task before retrying.',
       )
+    }
+  }
+
+  async #start(thread: ThreadRecord, request: TurnRequest): Promise<SendReceipt> {
+    try {
+      const turn = await this.#starter.start(thread, request)
+      return { kind: 'started', turnId: turn.id, threadId: thread.id }
     } finally {
       // No turn runs whose end would start what was queued meanwhile.
       if (!this.#options.threads.isBusy(thread.id)) this.#drainer.scheduleQueueDrain(thread.id)
@@ -104,7 +125,6 @@ export class MessageSender {
 
   async #queue(threadId: string, message: OutgoingMessage): Promise<SendReceipt> {
     const { db, threads } = this.#options
-    if (message.replaceFromTurnId) throw conflict('Wait for the current turn to finish before retrying.')
     const isNext = countQueuedTurns(db, threadId) === 0
     // Also a message that is steered is queued first, so that it outlives a kill meanwhile.
     const { item, position } = enqueueQueuedTurn(db, { ...message, threadId })

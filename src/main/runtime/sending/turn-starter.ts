@@ -1,6 +1,6 @@
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
-import type { OutgoingMessage } from '../../../shared/ipc/services.ts'
+import type { Continuation, OutgoingMessage } from '../../../shared/ipc/services.ts'
 import { renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
 import { persistItem } from '../events/stored-messages.ts'
 import type { TaskEvents } from '../events/task-events.ts'
@@ -9,7 +9,9 @@ import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.t
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 import { turnContext } from './turn-context.ts'
 
-type Message = Pick<OutgoingMessage, 'conversationId' | 'clientMessageId' | 'parts' | 'replaceFromTurnId'>
+/** What a turn is there for: a message, or the request of the turn before it. */
+export type TurnRequest =
+  Pick<OutgoingMessage, 'conversationId' | 'clientMessageId' | 'parts' | 'replaceFromTurnId'> | Continuation
 
 export interface TurnStarterOptions extends ThreadRestoration {
   threads: ThreadRegistry
@@ -30,33 +32,36 @@ export class TurnStarter {
   }
 
   /** The thread is busy, and the request on its way, before this returns its promise. */
-  async start(thread: ThreadRecord, message: Message): Promise<TurnRecord> {
+  async start(thread: ThreadRecord, request: TurnRequest): Promise<TurnRecord> {
     const { threads } = this.#options
     threads.setStarting(thread.id, true)
     try {
-      return await this.#request(thread, message)
+      return await this.#request(thread, request)
     } catch (error) {
       if (!(error instanceof RpcCallError && error.code === RpcError.ThreadNotFound)) throw error
-      await restoreThread(message.conversationId, thread, this.#options)
-      return await this.#request(thread, message)
+      await restoreThread(request.conversationId, thread, this.#options)
+      return await this.#request(thread, request)
     } finally {
       threads.setStarting(thread.id, false)
     }
   }
 
-  async #request({ id: threadId, cwd }: ThreadRecord, message: Message): Promise<TurnRecord> {
-    const { conversationId, clientMessageId, parts, replaceFromTurnId } = message
-    // A retry makes the model's history anew, from the messages alone.
-    if (replaceFromTurnId) this.#injectedMemories.delete(threadId)
+  async #request({ id: threadId, cwd }: ThreadRecord, request: TurnRequest): Promise<TurnRecord> {
+    const { client } = this.#options.link
+    const isContinuation = 'turnId' in request
+    // A turn that is replaced takes the facts along that it brought.
+    if (isContinuation || request.replaceFromTurnId) this.#injectedMemories.delete(threadId)
     const memories = this.#changedMemories(threadId)
-    const { turn } = await this.#options.link.client.request('turn/start', {
-      threadId,
-      input: parts,
-      clientMessageId,
-      replaceFromTurnId,
-      additionalContext: turnContext(cwd, memories),
-    })
-    if (turn.status !== 'running') await this.#storeMessagesOf(turn, conversationId)
+    const { clientMessageId } = request
+    const common = { threadId, clientMessageId, additionalContext: turnContext(cwd, memories) }
+    const { turn } = isContinuation
+      ? await client.request('turn/continue', { ...common, turnId: request.turnId })
+      : await client.request('turn/start', {
+          ...common,
+          input: request.parts,
+          replaceFromTurnId: request.replaceFromTurnId,
+        })
+    if (turn.status !== 'running') await this.#storeMessagesOf(turn, request.conversationId)
     else if (memories) this.#injectedMemories.set(threadId, memories)
     return turn
   }

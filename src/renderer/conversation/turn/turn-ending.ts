@@ -1,5 +1,5 @@
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
-import type { DisplayTurn, TurnEndCause } from '../../../shared/daemon/threads.ts'
+import type { DisplayTurn, ErrorAction, TurnEndCause } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { isMissionFinished } from '../mission/mission-text.ts'
@@ -14,7 +14,7 @@ export interface TurnEnding {
   /** Why the turn stopped early, unless a checkpoint row says so. */
   endedNote?: string
   paused: boolean
-  error?: { message: string; action: 'retry' | 'open-settings' }
+  error?: { message: string; action: ErrorAction }
 }
 
 export interface TurnFacts {
@@ -44,7 +44,6 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
   const staysOpen = isLastTurn && !receipt
   const checkpoints = staysOpen ? view.checkpoints : []
   const note = turn?.endCause && ENDED_NOTES[turn.endCause]
-  const action = turn?.errorAction === 'open-settings' ? 'open-settings' : 'retry'
 
   return {
     checkpoints: checkpoints.map(checkpoint => ({
@@ -55,7 +54,10 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
     followUps: staysOpen && view.finalResponse && !view.isRunning ? followUpsFor(items) : [],
     endedNote: checkpoints.length > 0 ? undefined : note,
     paused: isLastTurn && turn?.status === 'interrupted' && !turn.endCause,
-    error: turn?.status === 'failed' && turn.error ? { message: turn.error, action } : undefined,
+    error:
+      turn?.status === 'failed' && turn.error
+        ? { message: turn.error, action: turn.errorAction ?? 'retry' }
+        : undefined,
   }
 }
 

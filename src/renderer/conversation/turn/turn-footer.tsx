@@ -4,22 +4,15 @@ import type { TurnEnding } from './turn-ending.ts'
 import { TurnFrame } from './turn-frame.tsx'
 
 export interface FooterActions {
+  /** For a request that was stopped as for one that failed: it goes on where it was. */
   onContinue?: () => void
-  onRetry?: () => void
   onOpenSettings?: () => void
 }
 
 type TurnFooterProps = Pick<TurnEnding, 'paused' | 'endedNote' | 'error'> & FooterActions
 
 /** How a turn ended that did not complete, and the way on. */
-export function TurnFooter({
-  paused,
-  endedNote,
-  error,
-  onContinue,
-  onRetry,
-  onOpenSettings,
-}: TurnFooterProps) {
+export function TurnFooter({ paused, endedNote, error, onContinue, onOpenSettings }: TurnFooterProps) {
   if (!paused && !endedNote && !error) return null
   return (
     <TurnFrame className="flex flex-col gap-2 text-muted-foreground text-ui">
@@ -36,11 +29,8 @@ export function TurnFooter({
             <CircleAlert className="mt-0.75 size-3.5" />
             <span className="wrap-anywhere select-text">{error.message}</span>
           </p>
-          {error.action === 'retry' ? (
-            <Action label="Try again" onPress={onRetry} />
-          ) : (
-            <Action label="Open Settings" onPress={onOpenSettings} />
-          )}
+          {error.action === 'retry' && <Action label="Try again" onPress={onContinue} />}
+          {error.action === 'open-settings' && <Action label="Open Settings" onPress={onOpenSettings} />}
         </div>
       )}
     </TurnFrame>

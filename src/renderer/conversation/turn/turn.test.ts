@@ -78,7 +78,7 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
   [
     'failed',
     { turn: turn({ status: 'failed', error: 'No.', errorAction: 'none' }) },
-    { error: { message: 'No.', action: 'retry' } },
+    { error: { message: 'No.', action: 'none' } },
   ],
 ])('the end of a turn that %s', (_, given, rows) => {
   const facts = { items: [], turn: done, isLastTurn: true, conversationId: 'task', ...given }

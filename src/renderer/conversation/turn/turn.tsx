@@ -128,12 +128,7 @@ export const Turn = memo(function Turn(props: TurnProps) {
           {onFollowUp && followUps.length > 0 && (
             <FollowUps suggestions={followUps} onFollowUp={onFollowUp} />
           )}
-          <TurnFooter
-            {...footer}
-            onContinue={props.onContinue}
-            onRetry={props.onRetry}
-            onOpenSettings={props.onOpenSettings}
-          />
+          <TurnFooter {...footer} onContinue={props.onContinue} onOpenSettings={props.onOpenSettings} />
         </div>
       </MarkdownHostContext>
     </WidgetHostProvider>

@@ -19,7 +19,8 @@ export const conversation = {
   starterListLabel: 'Starters',
   followUpsLabel: 'Follow-up suggestions',
   editLastMessage: 'Edit & retry',
-  editingNotice: 'Editing your last message — the previous answer will be replaced.',
+  editingNotice:
+    'Editing your last message — the previous answer will be replaced, and its file edits undone where possible.',
   editingCancel: 'Cancel',
   reconnecting: 'Reconnecting…',
   sendErrorTitle: 'That message could not be sent.',

@@ -45,7 +45,6 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
     costMicroUsd: snapshot.costMicroUsd,
     threadWorkedMs: workedMs(snapshot.turns),
     onContinue: actions.resume,
-    onRetry: actions.retry,
     onEditUserMessage: isWorking(snapshot.status) ? undefined : actions.beginEdit,
     onFollowUp: actions.ask,
     onOpenResults: props.onOpenResults,

@@ -4,7 +4,7 @@ import { composedFrom, partsOf } from '../composer/composed-message.ts'
 import { readDraft } from '../composer/draft.ts'
 import { useAttachments } from '../composer/use-attachments.ts'
 import { useStableActions } from '../use-stable-actions.ts'
-import { lastUserMessages, retryParts } from './last-turn.ts'
+import { lastUserMessage } from './last-turn.ts'
 import type { TaskHandoff } from './task-handoff.ts'
 import { useEdit } from './use-edit.ts'
 import { useFirstMessage } from './use-first-message.ts'
@@ -15,8 +15,7 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
   const draftKey = storageKeyFor.composerDraftConversation(conversationId)
   const sender = useSend(conversationId, stream, onBubble)
   const attachments = useAttachments(conversationId, sender.showFailure)
-  const lastMessages = lastUserMessages(stream.snapshot)
-  const [lastMessage] = lastMessages
+  const lastMessage = lastUserMessage(stream.snapshot)
   const edit = useEdit(draftKey, attachments, lastMessage)
 
   async function sendWithAttachments(text: string, replaceFromTurnId?: string): Promise<boolean> {
@@ -33,8 +32,7 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
     },
     /** For a suggestion or an instruction about selected text; the draft stays. */
     ask: (text: string) => void sendWithAttachments(text),
-    retry: () => void sender.send(retryParts(lastMessages), lastMessage?.turnId),
-    resume: () => void sender.send(lastMessage?.parts ?? []),
+    resume: () => void (lastMessage && sender.resume(lastMessage.turnId)),
     stop: sender.stop,
     beginEdit: edit.begin,
     cancelEdit: edit.cancel,

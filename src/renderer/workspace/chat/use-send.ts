@@ -49,23 +49,43 @@ export function useSend(conversationId: string, stream: ThreadStream, onBubble: 
     }
   }
 
-  /** One message at a time. Returns whether it was sent. */
-  async function send(parts: MessagePart[], replaceFromTurnId?: string): Promise<boolean> {
-    if (inFlight.current || parts.length === 0) return false
+  /** One at a time. Returns whether it was sent. */
+  async function sendAlone(deliver: () => Promise<boolean>): Promise<boolean> {
+    if (inFlight.current) return false
     if (!providerReady) {
       setNeedsAccount(true)
       return false
     }
-    const message = { clientMessageId: crypto.randomUUID(), parts, replaceFromTurnId }
-    if (!replaceFromTurnId) showBubble(message)
     inFlight.current = true
     setPending(true)
     setError(undefined)
-    const sent = await deliver(message)
+    const sent = await deliver()
     inFlight.current = false
     setPending(false)
     return sent
   }
+
+  async function send(parts: MessagePart[], replaceFromTurnId?: string): Promise<boolean> {
+    if (parts.length === 0) return false
+    return sendAlone(() => {
+      const message = { clientMessageId: crypto.randomUUID(), parts, replaceFromTurnId }
+      if (!replaceFromTurnId) showBubble(message)
+      return deliver(message)
+    })
+  }
+
+  /** Has the latest turn's request go on. The daemon knows its words, and whether they have to be shown again. */
+  const resume = (turnId: string) =>
+    sendAlone(async () => {
+      try {
+        await mutatePath('threads.continue', { conversationId, clientMessageId: crypto.randomUUID(), turnId })
+        onBubble()
+        return true
+      } catch (failure) {
+        showFailure(failure)
+        return false
+      }
+    })
 
   function stop(): void {
     setError(undefined)
@@ -76,5 +96,5 @@ export function useSend(conversationId: string, stream: ThreadStream, onBubble: 
     }, showFailure)
   }
 
-  return { pending, error, needsAccount, showFailure, showBubble, deliver, send, stop }
+  return { pending, error, needsAccount, showFailure, showBubble, deliver, send, resume, stop }
 }

@@ -59,6 +59,13 @@ export const threadsRouter = router({
       ctx.telemetry.event(`turn_${receipt.kind}`)
       return receipt
     }),
+  continue: localProcedure
+    .input(message.omit({ parts: true }).extend({ turnId: Id }))
+    .mutation(async ({ ctx, input }) => {
+      const receipt = await ctx.services.threads.continue(input)
+      ctx.telemetry.event(`turn_${receipt.kind}`)
+      return receipt
+    }),
   steer: localProcedure.input(message).mutation(({ ctx, input }) => ctx.services.threads.send(input)),
   interrupt: localProcedure.input(z.object({ conversationId: Id })).mutation(async ({ ctx, input }) => {
     const interrupted = await ctx.services.threads.interrupt(input)

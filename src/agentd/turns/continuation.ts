@@ -1,0 +1,104 @@
+import { isAllowed, type ThreadItem } from '../../shared/daemon/thread-items.ts'
+import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
+import type { MessagePart } from '../../shared/tasks/message-parts.ts'
+import type { ThreadState } from '../contracts.ts'
+import { inOneLine } from '../in-one-line.ts'
+import { recordOf, stringOf } from '../lenient-json.ts'
+
+const itemsOf = ({ items }: ThreadState, turnId: string) =>
+  [...items.values()].filter(item => item.turnId === turnId)
+
+/** All that the person asked for in a turn, also while it ran. */
+export const wordsOf = (state: ThreadState, turnId: string): MessagePart[] =>
+  itemsOf(state, turnId).flatMap(item => (item.type === 'userMessage' ? item.parts : []))
+
+/** Whether a turn ended before the agent did or said anything: then nothing is lost when another takes its place. */
+export const isBare = (state: ThreadState, turnId: string): boolean =>
+  itemsOf(state, turnId).every(
+    item =>
+      item.type === 'userMessage' ||
+      item.type === 'reasoning' ||
+      (item.type === 'agentMessage' && !item.text),
+  )
+
+/** Enough for any request that a person can follow; the model's history holds the rest. */
+const MOST_LISTED = 50
+const MOST_CHARACTERS = 300
+
+/**
+ * Tells the model that a request goes on, and what was done for it. Its history may hold all this, but the request
+ * stands there a second time, and reads as if everything were to be done again: a mail, an order.
+ */
+export function continuationNote(state: ThreadState, turnIds: readonly string[]): string {
+  const work = turnIds
+    .flatMap(turnId => itemsOf(state, turnId))
+    .flatMap(item => {
+      const action = lastingAction(item)
+      return action && 'status' in item ? { action, status: item.status } : []
+    })
+  const listed = (status: string) =>
+    work
+      .filter(done => done.status === status)
+      .slice(-MOST_LISTED)
+      .map(({ action }) => `\n- ${inOneLine(action).slice(0, MOST_CHARACTERS)}`)
+      .join('')
+  const done = listed('completed')
+  const cutShort = listed('interrupted')
+  return [
+    'This is the same request going on, not a new one: the work on it stopped before it was finished. Go on from where it stopped.',
+    ...(done ? [`This was done already. Do none of it a second time:${done}`] : []),
+    ...(cutShort
+      ? [
+          `This was cut short, and may or may not have taken effect. Find out before you do any of it again:${cutShort}`,
+        ]
+      : []),
+  ].join('\n')
+}
+
+/** What an item changed in the world, if anything. */
+function lastingAction(item: ThreadItem): string | undefined {
+  switch (item.type) {
+    case 'fileChange':
+      return item.undoStatus === 'undone' ? undefined : `edited ${item.paths.join(', ')}`
+    case 'commandExecution':
+      return isAllowed(item.decision) ? `ran ${item.command}` : undefined
+    case 'artifactCreated':
+      return `made ${item.artifact.name}`
+    case 'dynamicToolCall':
+      return changesSomething(item.tool, item.input)
+        ? `${item.tool} ${JSON.stringify(item.input)}`
+        : undefined
+    default:
+      return undefined
+  }
+}
+
+const CHANGING_BROWSER_ACTIONS = ['click', 'fill', 'type', 'press']
+
+function changesSomething(tool: string, input: unknown): boolean {
+  const action = stringOf(recordOf(input).action)
+  if (!isDynamicTool(tool)) return true
+  switch (tool) {
+    case 'memory_commit':
+    case 'create_task':
+    case 'message_task':
+    case 'commit_task_changes':
+    case 'integrate_task':
+    case 'stop_task':
+      return true
+    case 'browser':
+      return CHANGING_BROWSER_ACTIONS.includes(action)
+    case 'connector':
+      return action === 'invoke'
+    // The documents that were made are items of their own.
+    case 'create_document':
+    case 'create_presentation':
+    case 'create_spreadsheet':
+    case 'request_browser_takeover':
+    case 'list_tasks':
+    case 'read_task':
+    case 'wait_task':
+    case 'review_task_changes':
+      return false
+  }
+}

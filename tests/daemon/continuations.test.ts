@@ -1,0 +1,93 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import type { TurnRecord } from '../../src/shared/daemon/threads.ts'
+import { uuidv7 } from '../../src/shared/identifiers.ts'
+import type { MessagePart } from '../../src/shared/tasks/message-parts.ts'
+import { call, fails, say, startScriptedHost } from '../harness/scripted-host.ts'
+
+async function start() {
+  const host = await startScriptedHost()
+  onTestFinished(host.end)
+  const file = join(host.workspace, 'note.txt')
+  writeFileSync(file, 'before\n')
+  const threadId = await host.startThread({ dynamicTools: ['connector'] })
+  return {
+    host,
+    threadId,
+    text: () => readFileSync(file, 'utf8'),
+    async goOn({ id }: TurnRecord): Promise<TurnRecord> {
+      const request = { threadId, turnId: id, clientMessageId: uuidv7() }
+      return host.ended((await host.client.request('turn/continue', request)).turn)
+    },
+    turns: async () =>
+      (await host.client.request('thread/turns/list', { threadId })).turns.map(({ id }) => id),
+  }
+}
+
+const edit = () =>
+  call('apply_patch', {
+    patch: '*** Begin Patch\n*** Update File: note.txt\n@@\n-before\n+after\n*** End Patch',
+  })
+const mail = () =>
+  call('connector', { action: 'invoke', connector_id: 'gmail', operation: 'send', input: { to: 'ada' } })
+const down = [fails('Connection error.')]
+
+test('a request goes on from what was done for it, however often the provider is down and whoever is killed', async () => {
+  const { host, threadId, text, goOn, turns } = await start()
+  host.model([edit(), mail()], down, down, down)
+  const first = await host.run(threadId, 'Tell Ada.')
+  const second = await goOn(first)
+  expect(second.status).toBe('failed')
+  await host.restart()
+  const third = await goOn(second)
+  // An attempt that got nowhere makes room for the next, so that the request is not shown once for each.
+  expect(await turns()).toEqual([first.id, third.id])
+  expect(text()).toBe('after\n')
+
+  host.model([say('Done.')])
+  await goOn(third)
+  expect(host.history()).toEqual([
+    ['user', 'Tell Ada.'],
+    ['assistant', 'apply_patch', 'connector'],
+    ['user', 'tool_result', 'tool_result'],
+    [
+      'user',
+      expect.stringMatching(/Do none of it a second time:\n- edited .*note\.txt\n- .*gmail.*ada/),
+      'Tell Ada.',
+    ],
+  ])
+})
+
+test('a request that a stop cut short is not taken for a new one, and its files are sent once', async () => {
+  const { host, threadId, goOn } = await start()
+  const artifact = { id: uuidv7(), name: 'list.csv' }
+  const file = { v: 1, type: 'artifact', artifact } as MessagePart
+  const stop = [() => host.stop(threadId)]
+  host.model(stop, [call('list_dir', { path: '.' })], stop, [say('Done.')])
+  const input: MessagePart[] = [{ v: 1, type: 'text', text: 'Sort this.' }, file]
+  const bare = await host.run(threadId, '', { input })
+  const stopped = await goOn(bare)
+  expect(host.history()?.[0]).toEqual(['user', 'Sort this.', 'ostrel_artifact'])
+  await goOn(stopped)
+  expect(host.history()?.at(-1)).toEqual(['user', expect.stringContaining('the same request'), 'Sort this.'])
+  const asked = (await host.items(threadId)).filter(item => item.type === 'userMessage')
+  expect(asked.map(({ parts }) => parts)).toEqual([input, input])
+})
+
+test('what an edited message has left behind is told to the attempt that first reaches the model', async () => {
+  const { host, threadId, text, goOn } = await start()
+  host.model([say('Hello.')], [edit(), call('shell_command', { cmd: 'true' })], [say('Done.')], down, down)
+  await host.run(threadId, 'Hi.')
+  const first = await host.run(threadId, 'Work.')
+  const second = await host.run(threadId, 'Work well.', { replaceFromTurnId: first.id })
+  expect(text()).toBe('before\n')
+  const third = await host.run(threadId, 'Work better.', { replaceFromTurnId: second.id })
+  host.model([say('I see.')])
+  await goOn(third)
+  expect(host.history()).toEqual([
+    ['user', 'Hi.'],
+    ['assistant', 'Hello.'],
+    ['user', expect.stringContaining('Shell commands from that attempt already ran'), 'Work better.'],
+  ])
+})

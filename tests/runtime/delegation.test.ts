@@ -116,6 +116,53 @@ test('a task that failed, or waits for the person, is not reported as done, also
   expect(await use('wait_task', { task_id: asking.id })).toMatchObject({ outcome: 'waiting_for_person' })
 })
 
+test.each(['Stop', 'a crash of the daemon'])(
+  'after %s, no specialist appears that was just being made',
+  async end => {
+    const { orvo, leader, tasks } = await startWithLeader()
+    const { conversations, threads } = orvo.services
+    const making = pause()
+    const made: Promise<unknown>[] = []
+    const { create } = conversations
+    vi.spyOn(conversations, 'create').mockImplementationOnce(async input => {
+      await making.here()
+      const task = create(input)
+      made.push(task)
+      return task
+    })
+    orvo.service.model([call('create_task', { title: 'Child', instruction: 'Help' })], [say('Helped.')])
+    await leader.send('Go')
+    await making.reached
+    if (end === 'Stop') await threads.interrupt({ conversationId: leader.id })
+    else await orvo.killDaemon()
+    making.release()
+    await expect.poll(() => made).toHaveLength(1)
+    await made[0]
+    await expect.poll(tasks).toMatchObject([{ title: 'Leader' }])
+    expect(orvo.service.asked).toHaveLength(1)
+  },
+)
+
+test.each(['stopped twice', 'deleted'])(
+  'a specialist stops with its leader that is %s, and stays',
+  async end => {
+    const { orvo, leader, tasks } = await startWithLeader()
+    const { conversations, threads } = orvo.services
+    const child = await orvo.createTask({ parentConversationId: leader.id })
+    const [leading, working] = [pause(), pause()]
+    orvo.service.model([leading.here], [working.here])
+    await leader.send('Go')
+    await leading.reached
+    await child.send('Help')
+    await working.reached
+    const of = { conversationId: leader.id }
+    if (end === 'deleted') await conversations.remove(of)
+    else await Promise.all([threads.interrupt(of), threads.interrupt(of)])
+    await child.idle()
+    expect(await tasks()).toContainEqual(expect.objectContaining({ id: child.id, archived: false }))
+  },
+)
+
 test("a message to a running task waits, and a stop ends that task's turn and queue", async () => {
   const { orvo, use } = await startWithLeader()
   const other = await orvo.createTask()

@@ -90,6 +90,10 @@ export function ancestorsOf(db: DbHandle, id: string): string[] {
   return [...chain].slice(1)
 }
 
+/** The ids of the tasks that a task has created. */
+export const childTasks = (db: DbHandle, id: string): string[] =>
+  db.all('SELECT id FROM conversations WHERE parent_conversation_id = ?', id).map(row => reqText(row, 'id'))
+
 export interface ConversationFilter {
   projectId?: string | null
   includeArchived?: boolean

@@ -70,13 +70,15 @@ export class MessageSender {
 
   /** Stops a task: its queue, its cards and its turn. A message sent before it is stopped too. */
   interrupt(conversationId: string): Promise<{ quiescedInMs: number }> {
-    const { db, link, events, approvals, model } = this.#options
+    const { db, link, threads, events, approvals, model } = this.#options
     return this.#order.run(
       conversationId,
       () => link.ready(),
       async () => {
         const threadId = threadForConversation(db, conversationId)?.id
         if (!threadId) return { quiescedInMs: 0 }
+        // The daemon will say so too, but what works for the turn must not begin anything in the meantime.
+        if (threads.statusOf(threadId) === 'running') threads.setStatus(threadId, 'interrupting')
         // A write that fails must not keep the agent at work.
         attempt('queue.clear_failed', () => clearQueuedTurns(db, threadId), { threadId })
         model.proxy.cancelThread(threadId)

@@ -1,5 +1,6 @@
 import { anyConnectorConnected } from '../../connectors/index.ts'
 import { IsolatedTasks } from '../delegation/isolated-tasks.ts'
+import { stopSpecialistsWithTheirLeader } from '../delegation/stop-specialists.ts'
 import { Transcripts } from '../events/transcripts.ts'
 import { conversationsFacade } from '../facades/conversations-facade.ts'
 import { savedTasksFacade } from '../facades/saved-tasks-facade.ts'
@@ -36,6 +37,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     checkAttachments: files.checkAttachments,
     checkWorkspace: cwd => isolatedTasks.assertWorkspacePresent(cwd),
   })
+  stopSpecialistsWithTheirLeader({ db, threads, events, sender })
   const threadService = threadsFacade({ ...shared, sender })
   const conversations = conversationsFacade({
     ...shared,

@@ -1,6 +1,7 @@
 import { uuidv7 } from '../../../../shared/identifiers.ts'
 import type { ConversationsService } from '../../../../shared/ipc/services.ts'
 import type { SendReceipt } from '../../../../shared/tasks/tasks.ts'
+import type { DaemonLink } from '../../daemon/daemon-link.ts'
 import { assertDelegationTarget } from '../../delegation/delegation-rules.ts'
 import type { GrantedFoldersOptions } from '../../delegation/granted-folders.ts'
 import type { IsolatedTasks } from '../../delegation/isolated-tasks.ts'
@@ -13,6 +14,7 @@ export const MAX_MESSAGE_LENGTH = 200_000
 
 /** What the coordination tools need. They create, message and stop tasks through the services that the person uses. */
 export interface Coordination extends OutcomeSources, Omit<GrantedFoldersOptions, 'worktrees'> {
+  link: Pick<DaemonLink, 'request' | 'activeTurnId'>
   conversations: ConversationsService
   sender: MessageSender
   isolatedTasks: IsolatedTasks
@@ -25,15 +27,26 @@ export function targetOf({ db }: Coordination, { conversationId, args }: ToolCal
   return targetId
 }
 
+/**
+ * Fails once the turn that called has been stopped or cut short. The daemon has given its call up then, but does not
+ * take back what we are still doing for it.
+ */
+export function assertStillWanted({ link, threads }: Coordination, { threadId, turnId }: ToolCall): void {
+  if (link.activeTurnId(threadId) !== turnId || threads.statusOf(threadId) !== 'running')
+    throw new Error('The turn that asked for this has ended.')
+}
+
 /** A task's message never joins a running turn, as the person's may: it waits for a turn of its own. */
-export const sendAsTask = (
-  { sender }: Coordination,
-  conversationId: string,
-  text: string,
-): Promise<SendReceipt> =>
-  sender.send({
-    conversationId,
+export async function sendAsTask(
+  coordination: Coordination,
+  call: ToolCall,
+  { to, text }: { to: string; text: string },
+): Promise<SendReceipt> {
+  assertStillWanted(coordination, call)
+  return coordination.sender.send({
+    conversationId: to,
     clientMessageId: uuidv7(),
     parts: [{ v: 1, type: 'text', text }],
     source: 'manager',
   })
+}

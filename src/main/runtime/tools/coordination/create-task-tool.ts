@@ -7,7 +7,7 @@ import { resolveRepository } from '../../worktrees/git/repository.ts'
 import type { WorktreeReceipt } from '../../worktrees/receipts.ts'
 import { optionalRawString, optionalString, requiredString } from '../tool-arguments.ts'
 import { dynamicToolResult, type ToolCall, type ToolHandler } from '../tool-call.ts'
-import { type Coordination, MAX_MESSAGE_LENGTH, sendAsTask } from './coordination.ts'
+import { assertStillWanted, type Coordination, MAX_MESSAGE_LENGTH, sendAsTask } from './coordination.ts'
 
 interface NewChild {
   id: string
@@ -16,7 +16,10 @@ interface NewChild {
   folder: string | null
 }
 
-/** Creates a child task and starts its first turn. When a step fails, neither the task nor its worktree is left. */
+/**
+ * Creates a child task and starts its first turn. When a step fails, or the caller is stopped meanwhile, neither the
+ * task nor its worktree is left.
+ */
 export function createTaskTool(coordination: Coordination): ToolHandler {
   const { db, conversations, sender, isolatedTasks } = coordination
   const { worktrees } = isolatedTasks
@@ -51,6 +54,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
   ) {
     const cwd = worktree?.path ?? folder
     try {
+      assertStillWanted(coordination, call)
       const task = await conversations.create({
         id,
         projectId: null,
@@ -64,6 +68,9 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
       // Creation resolves the path once more, and a command may have put a link in the folder's place meanwhile.
       if (task.workspacePath !== cwd)
         throw new Error('The workspace changed while the task was being created.')
+      const receipt = await sendAsTask(coordination, call, { to: id, text: instruction })
+      // A stop may have come just before the child's turn began.
+      assertStillWanted(coordination, call)
       return dynamicToolResult(true, {
         action: 'created',
         task_id: id,
@@ -71,7 +78,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
         worktree: worktree
           ? { isolated: true, path: worktree.path, branch: worktree.branch, base_commit: worktree.baseCommit }
           : { isolated: false },
-        receipt: await sendAsTask(coordination, id, instruction),
+        receipt,
       })
     } catch (error) {
       await discard(id, worktree)

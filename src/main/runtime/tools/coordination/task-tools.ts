@@ -56,11 +56,8 @@ export function taskTools(coordination: Coordination): ToolHandlers {
 
     async message_task(call) {
       const { id, title } = await conversations.get(targetOf(coordination, call))
-      const receipt = await sendAsTask(
-        coordination,
-        id,
-        requiredString(call.args, 'message', MAX_MESSAGE_LENGTH),
-      )
+      const text = requiredString(call.args, 'message', MAX_MESSAGE_LENGTH)
+      const receipt = await sendAsTask(coordination, call, { to: id, text })
       return dynamicToolResult(true, { action: receipt.kind, task_id: id, title, receipt })
     },
 

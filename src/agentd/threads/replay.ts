@@ -14,7 +14,7 @@ import type { ThreadState } from '../contracts.ts'
 import { type Members, parseRecord, recordOf, stringOf, stringsOf } from '../lenient-json.ts'
 import { linesOf, linesStarting } from './log-lines.ts'
 import { shortenLog } from './shorten-log.ts'
-import { keptHistory, readHistory } from './stored-history.ts'
+import { readHistory } from './stored-history.ts'
 import { newThreadState, putItem, putTurn, removeFrom } from './thread-state.ts'
 
 /** Command output fills logs and changes no state: the finished item carries its tail. */
@@ -39,11 +39,7 @@ export function loadRollouts(
       if (!state) continue
       state.config = config ?? fallbackConfig(state.thread.cwd)
       threads.set(state.thread.id, state)
-      shortenLog(
-        path,
-        state,
-        historyBytes.reduce((sum, bytes) => sum + bytes, 0),
-      )
+      shortenLog(path, state, historyBytes)
     } catch (error) {
       complain(`could not load all of the task log ${name}: ${errMessage(error)}`)
     }
@@ -55,19 +51,18 @@ interface Replay {
   /** Absent until the thread has started. */
   state?: ThreadState
   config?: ExecutionConfig
-  /** Of each message in the model's history. */
-  historyBytes: number[]
+  historyBytes: number
 }
 
 function replayLog(path: string): Replay {
-  const replay: Replay = { historyBytes: [] }
+  const replay: Replay = { historyBytes: 0 }
   const restore = (entry: Members) => restoreRecord(replay, entry, path)
   const unfinished = unfinishedText(path, restore)
   let end = 0
   for (const line of linesOf(path)) {
     const start = end
     end += line.length + 1
-    if (isProviderMessage(line)) replay.historyBytes.push(line.length)
+    if (isProviderMessage(line)) replay.historyBytes += line.length
     else if (!isOutput(line) && !isStreamedText(line)) {
       // A line that a crash cut short reads as an empty record.
       const entry = parseRecord(line.toString())
@@ -121,7 +116,7 @@ function restoreRecord(replay: Replay, entry: Members, path: string): void {
     // Its configuration is known only at the end of the log.
     else replay.state = newThreadState(thread, {} as ExecutionConfig, () => readHistory(path))
   } else if (replay.state) {
-    if (entry.method === 'thread/rewound') replay.historyBytes.splice(keptHistory(params))
+    if (entry.method === 'thread/rewound' && !params.keepsHistory) replay.historyBytes = 0
     applyStored(replay.state, stringOf(entry.method), params)
   }
 }

@@ -1,12 +1,15 @@
 import { isRecord } from '../../shared/is-record.ts'
 import type { ProviderMessage } from '../contracts.ts'
-import { type Members, parseRecord, recordOf } from '../lenient-json.ts'
+import { parseRecord, recordOf, stringOf } from '../lenient-json.ts'
 import { linesOf, linesStarting } from './log-lines.ts'
 
 const concernsHistory = linesStarting('{"recordType":"provider/', '{"method":"thread/rewound"')
 
-/** How many messages a rewind leaves: none in an older log, whose next turn then began with a new history. */
-export const keptHistory = ({ historyLength }: Members): number => Number(historyLength ?? 0)
+/** All that the model knew when a turn began; nothing, when the history does not tell where that was. */
+export function historyBefore(history: readonly ProviderMessage[], turnId: string): ProviderMessage[] {
+  const begins = history.findIndex(({ inputOf }) => inputOf === turnId)
+  return begins > 0 ? history.slice(0, begins) : []
+}
 
 /**
  * Reads the provider history from a thread's log. It is the bulk of a log and most threads are never continued, so it
@@ -18,8 +21,9 @@ export function readHistory(path: string): ProviderMessage[] {
     for (const line of linesOf(path)) {
       if (!concernsHistory(line)) continue
       const { method, params, recordType, message } = parseRecord(line.toString())
-      if (method === 'thread/rewound') history.splice(keptHistory(recordOf(params)))
-      else if (recordType === 'provider/reset') history = []
+      const { keepsHistory, fromTurnId } = recordOf(params)
+      if (keepsHistory) history = historyBefore(history, stringOf(fromTurnId))
+      else if (method === 'thread/rewound' || recordType === 'provider/reset') history = []
       else if (recordType === 'provider/drop-last') history.pop()
       else if (isRecord(message)) history.push(message as unknown as ProviderMessage)
     }

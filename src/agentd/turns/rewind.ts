@@ -1,6 +1,7 @@
 import { type FileChangeItem, isAllowed, type ThreadItem } from '../../shared/daemon/thread-items.ts'
 import type { Leftovers, TurnRecord, UndoResult } from '../../shared/daemon/threads.ts'
 import type { ThreadState, ThreadStore } from '../contracts.ts'
+import { historyBefore } from '../threads/stored-history.ts'
 import { removeFrom } from '../threads/thread-state.ts'
 
 /** What a turn hands on to the one that takes its place. */
@@ -16,15 +17,13 @@ export function rewindThread(
   const items = [...state.items.values()].filter(item => item.turnId === turnId)
   const removedItemIds = items.map(({ id }) => id)
   const removedTurnIds = [turnId]
-  // A history that does not tell where the turn began, as older logs do not, is made anew from the timeline.
-  const begins = state.providerMessages.findIndex(({ inputOf }) => inputOf === turnId)
-  const history = state.providerMessages.slice(0, Math.max(0, begins))
+  const history = historyBefore(state.providerMessages, turnId)
   store.publish(threadId, 'thread/rewound', {
     threadId,
     fromTurnId: turnId,
     removedTurnIds,
     removedItemIds,
-    historyLength: history.length,
+    keepsHistory: true,
   })
   removeFrom(state, removedTurnIds, removedItemIds)
   state.providerMessages = history

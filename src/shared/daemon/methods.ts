@@ -157,8 +157,8 @@ export interface DaemonNotifications {
     fromTurnId: string
     removedTurnIds: string[]
     removedItemIds: string[]
-    /** How many messages the model's history keeps. Without it the history is made anew. */
-    historyLength?: number
+    /** The model's history ends where the turn began. Without this it is made anew, from what was said. */
+    keepsHistory?: boolean
   }
   'thread/archived': Thread
   'turn/started': Thread & { turn: TurnRecord }

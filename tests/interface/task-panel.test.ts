@@ -66,13 +66,18 @@ test('an edit shows its lines and is undone; a run shows its output', async () =
   await panel().getByText('spelt').waitFor()
 })
 
-test('an undo that would overwrite later work is refused in a toast', async () => {
+test('an undo that would overwrite later work is refused in a toast, and looks anew each time', async () => {
   const path = await editFile('prices.txt')
+  const edited = readFileSync(path)
   writeFileSync(path, 'by hand\n')
   await button(page, 'Undo change').click()
   await page.getByText('That change could not be undone.').waitFor()
   await panel().getByRole('img', { name: 'Failed' }).waitFor()
   expect(readFileSync(path, 'utf8')).toBe('by hand\n')
+  writeFileSync(path, edited)
+  await button(page, 'Undo change').click()
+  await panel().getByText('Change undone').waitFor()
+  expect(readFileSync(path, 'utf8')).toBe('rye\n')
 })
 
 test('the panel comes and goes without taking the focus, keeps its width, and gives way in a narrow window', async () => {

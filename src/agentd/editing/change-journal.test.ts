@@ -95,6 +95,13 @@ test('a file that somebody changed meanwhile is never overwritten', async () => 
     message: 'Undo was refused because one or more files changed after Orvo wrote them.',
   })
   expect([read('a.txt'), read('b.txt')]).toEqual(['edited', 'new'])
+
+  // An undo that was cut short goes on with what it can, and leaves the rest for another.
+  alter(changeSetId, { state: 'undoing' })
+  expect(await journal.undo(changeSetId, workspace)).toMatchObject({ ok: false, paths: [at('a.txt')] })
+  write('a.txt', 'new')
+  expect(await journal.undo(changeSetId, workspace)).toMatchObject({ ok: true, paths: [at('a.txt')] })
+  expect([read('a.txt'), read('b.txt')]).toEqual(['old', 'edited'])
 })
 
 test('a patch that fails half-way leaves every file as it was', async () => {

@@ -165,7 +165,7 @@ export class ChangeJournal {
     await this.#write(record, 'undoing')
     try {
       const spared = await restore(record.changes, root)
-      await this.#close(record, 'undone')
+      await this.#closeUndo(record, spared)
       if (spared.length === 0) {
         const files = paths.length === 1 ? 'file' : 'files'
         return { ok: true, paths, message: `Restored ${paths.length} ${files}.` }
@@ -204,8 +204,8 @@ export class ChangeJournal {
     const root = await realpath(record.workspace).catch(() => undefined)
     // A workspace that is not there, as on a disk that is not plugged in, waits for a later start.
     if (root === undefined) return false
-    await restore(record.changes, root)
-    await this.#close(record, record.state === 'undoing' ? 'undone' : 'rolled_back')
+    const spared = await restore(record.changes, root)
+    await (record.state === 'undoing' ? this.#closeUndo(record, spared) : this.#close(record, 'rolled_back'))
     return true
   }
 
@@ -220,8 +220,16 @@ export class ChangeJournal {
    * Ends a change set whose files have their earlier version. Left unfinished, it would take back at the next start
    * what a later patch wrote; so where a full disk has no room to say that it ended, its record goes.
    */
-  async #close(record: ChangeSetRecord, state: 'rolled_back' | 'undone'): Promise<void> {
+  async #close(record: ChangeSetRecord, state: 'rolled_back' | 'undone' | 'committed'): Promise<void> {
     await this.#write(record, state).catch(() => this.#remove(record.id))
+  }
+
+  /** Of a file that newer work has kept from being restored, the change can still be undone later. */
+  #closeUndo(record: ChangeSetRecord, spared: readonly string[]): Promise<void> {
+    const changes = record.changes.filter(({ path }) => spared.includes(path))
+    return changes.length > 0
+      ? this.#close({ ...record, changes }, 'committed')
+      : this.#close(record, 'undone')
   }
 
   async #remove(id: string): Promise<void> {

@@ -42,7 +42,7 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
         <p className="wrap-anywhere flex-1 select-text text-muted-foreground text-xs">
           {undoStatus === 'undone' ? 'Change undone' : resultSummary || 'File edited'}
         </p>
-        {changeSetId && undoStatus === 'available' && status === 'completed' && (
+        {changeSetId && undoStatus !== 'undone' && status === 'completed' && (
           <UndoButton threadId={props.threadId} changeSetId={changeSetId} />
         )}
       </div>

@@ -2,7 +2,7 @@ import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from '
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fallbackExecutionConfig } from '../../src/agentd/threads/execution-config.ts'
-import { loadRollouts } from '../../src/agentd/threads/replay.ts'
+import { replayLog } from '../../src/agentd/threads/replay.ts'
 import { compare, timed } from '../runner.ts'
 
 const LOGS = 20
@@ -42,7 +42,11 @@ await compare({
   what: `rebuilding the threads of ${(LOGS * LOG_BYTES) / 1e6} MB of logs, against decoding these as text`,
   // 200 MB a second.
   target: { ms: 1000 },
-  ours: () => timed(() => loadRollouts(folder, cwd => fallbackExecutionConfig(cwd, '/'), console.error)),
+  ours: () =>
+    timed(() => {
+      for (const name of readdirSync(folder))
+        replayLog(join(folder, name), cwd => fallbackExecutionConfig(cwd, '/'))
+    }),
   baseline: () =>
     timed(() => {
       for (const name of readdirSync(folder)) readFileSync(join(folder, name), 'utf8')

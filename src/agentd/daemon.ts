@@ -13,8 +13,8 @@ import { serveHandshake } from './handshake.ts'
 import { serveModelStreams } from './model/stream-broker.ts'
 import { RpcPeer } from './rpc-peer.ts'
 import { fallbackExecutionConfig } from './threads/execution-config.ts'
-import { loadRollouts } from './threads/replay.ts'
 import { lenientLogs, rolloutLogs } from './threads/rollout-log.ts'
+import { ThreadCache } from './threads/thread-cache.ts'
 import { threadRequests } from './threads/thread-requests.ts'
 import { threadStore } from './threads/thread-store.ts'
 import { commandRunner } from './tools/shell/command-runner.ts'
@@ -33,8 +33,8 @@ export interface DaemonProcess {
 
 /**
  * Builds the daemon synchronously, so that no message is handled before all is in place. The order matters: the link,
- * then killing what an earlier daemon left running, then the stored threads, then the services that work on them, and
- * last the request handlers.
+ * then killing what an earlier daemon left running, then the threads, then the services that work on them, and last
+ * the request handlers.
  */
 export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   const { rollouts, runtimeState, journal: journalDir } = prepareFolders(env, cwd)
@@ -60,7 +60,14 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   const recoveryReady = journal.recoverIncomplete().catch(error => complain(errMessage(error)))
 
   const logs = rolloutLogs(rollouts)
-  const threads = loadRollouts(rollouts, cwd => fallbackExecutionConfig(cwd, journalDir), complain)
+  const active = new Map<string, RunningTurn>()
+  const threads = new ThreadCache({
+    logs,
+    fallbackConfig: cwd => fallbackExecutionConfig(cwd, journalDir),
+    isRunning: threadId => active.has(threadId),
+    complain,
+  })
+  setInterval(() => threads.letGoOfIdle(), 60_000).unref()
   const store = threadStore(threads, logs, notify)
   const insistentStore = threadStore(threads, lenientLogs(logs, complain), notify)
 
@@ -87,7 +94,6 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   // first turn reports that.
   host.onNotification('initialized', () => void loadWork().catch(() => {}))
 
-  const active = new Map<string, RunningTurn>()
   const undo: ChangeJournal['undo'] = (changeSetId, workspace) => journal.undo(changeSetId, workspace)
   const forget = async (threadId: string) => {
     guardian.clearThread(threadId)

@@ -41,7 +41,7 @@ if (life <= ${times}) process.exit(1)
 process.on('message', text => {
   for (const { id, method } of text.split('\\n').map(line => JSON.parse(line))) {
     if (method === 'shutdown') process.exit()
-    if (id) process.send(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: '2.0' } }))
+    if (id) process.send(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: '2.0', threadIds: [] } }))
   }
 })`
 
@@ -109,7 +109,7 @@ process.on('message', text => {
   for (const { id, method, result } of text.split('\\n').map(line => JSON.parse(line))) {
     appendFileSync('${heard}', (method ?? result.decision) + ' ')
     if (method === 'shutdown') process.exit()
-    if (id && method) send({ id, result: { protocolVersion: '2.0' } })
+    if (id && method) send({ id, result: { protocolVersion: '2.0', threadIds: [] } })
     const params = ${JSON.stringify(commandRequest('touch a'))}
     if (method === 'initialized') send({ id: 1, method: 'item/commandExecution/requestApproval', params })
   }
@@ -121,7 +121,7 @@ process.on('message', text => {
   expect(runtime.isBusy()).toEqual({ busy: true, reason: 'an approval is waiting' })
   await runtime.stop()
   expect(runtime.isBusy()).toEqual({ busy: false, reason: null })
-  expect(readFileSync(heard, 'utf8')).toBe('initialize initialized thread/read hold shutdown ')
+  expect(readFileSync(heard, 'utf8')).toBe('initialize initialized thread/unfinished hold shutdown ')
   expect(await approvals.pending()).toMatchObject([{ held: true }])
 })
 
@@ -179,7 +179,7 @@ process.on('message', text => {
     const { id, method, params } = frame
     if (method?.startsWith('model/')) appendFileSync('${heard}', (params.event?.delta?.text ?? '') + (params.event ? '' : method))
     if (method === 'shutdown') process.exit()
-    if (id && method) send({ id, result: { protocolVersion: '2.0' } })
+    if (id && method) send({ id, result: { protocolVersion: '2.0', threadIds: [] } })
     const body = { messages: [{ role: 'user', content: [{ type: 'text', text: 'Hi.' }] }] }
     const request = { threadId: 'thread of a', turnId: 'turn', stream: true, body }
     if (method === 'initialized') send({ id: 1, method: 'model/request', params: request })

@@ -1,69 +1,49 @@
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
 import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
-import type {
-  ExecutionConfig,
-  ExecutionThread,
-  ThreadStatus,
-  TurnRecord,
+import {
+  type ExecutionConfig,
+  type ExecutionThread,
+  isWorking,
+  type ThreadStatus,
+  type TurnRecord,
 } from '../../shared/daemon/threads.ts'
-import { errMessage } from '../../shared/err-message.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import type { TokenUsage } from '../../shared/usage.ts'
 import type { ThreadState } from '../contracts.ts'
 import { type Members, parseRecord, recordOf, stringOf, stringsOf } from '../lenient-json.ts'
 import { linesOf, linesStarting } from './log-lines.ts'
-import { shortenLog } from './shorten-log.ts'
 import { readHistory } from './stored-history.ts'
 import { newThreadState, putItem, putTurn, removeFrom } from './thread-state.ts'
+import { isOpen, openItems } from './timeline.ts'
 
-/** Command output fills logs and changes no state: the finished item carries its tail. */
-const isOutput = linesStarting('{"method":"item/commandExecution/outputDelta"')
-const isProviderMessage = linesStarting('{"recordType":"provider/message"')
 const isStreamedText = linesStarting(
   '{"method":"item/agentMessage/delta"',
   '{"method":"item/reasoning/summaryTextDelta"',
 )
+/** The history is read when it is first needed. Of a command's output, the finished item holds what counts. */
+const isHistoryOrOutput = linesStarting(
+  '{"recordType":"provider/message"',
+  '{"method":"item/commandExecution/outputDelta"',
+)
 
-/** Rebuilds every thread from its log. What cannot be read or understood is left out. */
-export function loadRollouts(
-  folder: string,
-  fallbackConfig: (cwd: string) => ExecutionConfig,
-  complain: (message: string) => void,
-): Map<string, ThreadState> {
-  const threads = new Map<string, ThreadState>()
-  for (const name of readdirSync(folder).filter(entry => entry.endsWith('.jsonl'))) {
-    const path = join(folder, name)
-    try {
-      const { state, config, historyBytes } = replayLog(path)
-      if (!state) continue
-      state.config = config ?? fallbackConfig(state.thread.cwd)
-      threads.set(state.thread.id, state)
-      shortenLog(path, state, historyBytes)
-    } catch (error) {
-      complain(`could not load all of the task log ${name}: ${errMessage(error)}`)
-    }
-  }
-  return threads
-}
+/** What a thread may do whose log does not say so. */
+export type FallbackConfig = (cwd: string) => ExecutionConfig
 
 interface Replay {
   /** Absent until the thread has started. */
   state?: ThreadState
   config?: ExecutionConfig
-  historyBytes: number
 }
 
-function replayLog(path: string): Replay {
-  const replay: Replay = { historyBytes: 0 }
+/** Rebuilds a thread from its log, as far as that can be understood. */
+export function replayLog(path: string, fallbackConfig: FallbackConfig): ThreadState | undefined {
+  const replay: Replay = {}
   const restore = (entry: Members) => restoreRecord(replay, entry, path)
   const unfinished = unfinishedText(path, restore)
   let end = 0
   for (const line of linesOf(path)) {
     const start = end
     end += line.length + 1
-    if (isProviderMessage(line)) replay.historyBytes += line.length
-    else if (!isOutput(line) && !isStreamedText(line)) {
+    if (!isHistoryOrOutput(line) && !isStreamedText(line)) {
       // A line that a crash cut short reads as an empty record.
       const entry = parseRecord(line.toString())
       unfinished.note(entry, start)
@@ -71,7 +51,11 @@ function replayLog(path: string): Replay {
     }
   }
   unfinished.restoreUpTo(end)
-  return replay
+  const { state, config } = replay
+  if (!state) return undefined
+  state.config = config ?? fallbackConfig(state.thread.cwd)
+  endLostTurns(state)
+  return state
 }
 
 /**
@@ -116,7 +100,6 @@ function restoreRecord(replay: Replay, entry: Members, path: string): void {
     // Its configuration is known only at the end of the log.
     else replay.state = newThreadState(thread, {} as ExecutionConfig, () => readHistory(path))
   } else if (replay.state) {
-    if (entry.method === 'thread/rewound' && !params.keepsHistory) replay.historyBytes = 0
     applyStored(replay.state, stringOf(entry.method), params)
   }
 }
@@ -160,5 +143,18 @@ function applyStored(state: ThreadState, method: string, params: Members): void 
       if (item?.type === 'reasoning') putItem(state, { ...item, summary: item.summary + more })
       break
     }
+  }
+}
+
+/**
+ * Ends the turns whose end the log has lost. The last turn of a thread that is not at rest was cut short, which
+ * "thread/resume" tells the main process.
+ */
+function endLostTurns(state: ThreadState): void {
+  const over = [...state.turns.values()].slice(0, isWorking(state.thread.status) ? -1 : undefined)
+  for (const turn of over.filter(isOpen)) {
+    putTurn(state, { ...turn, status: 'interrupted' })
+    for (const item of openItems(state, { turnId: turn.id }))
+      putItem(state, { ...item, status: 'interrupted' } as ThreadItem)
   }
 }

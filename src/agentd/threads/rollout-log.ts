@@ -1,4 +1,6 @@
-import { appendFileSync, closeSync, fstatSync, openSync, readSync, rmSync } from 'node:fs'
+import { appendFileSync, closeSync, fstatSync, openSync, readdirSync, readSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { replaceFileSync } from '../../node/replace-file.ts'
 import { rolloutFile } from '../../node/rollout-file.ts'
 import { errMessage } from '../../shared/err-message.ts'
 import type { RolloutRecord } from '../contracts.ts'
@@ -11,24 +13,51 @@ export type RolloutLogs = ReturnType<typeof rolloutLogs>
 export function rolloutLogs(folder: string) {
   /** The threads whose log is known to end with a whole line. */
   const whole = new Set<string>()
+  /** The threads whose log lacks a record that could not be written. */
+  const incomplete = new Set<string>()
 
   return {
+    path: (threadId: string): string => rolloutFile(folder, threadId),
+
+    /** Of all logs, the oldest thread's first. */
+    paths: (): string[] =>
+      readdirSync(folder)
+        .filter(name => name.endsWith('.jsonl'))
+        .sort()
+        .map(name => join(folder, name)),
+
     append(threadId: string, record: RolloutRecord): void {
       const path = rolloutFile(folder, threadId)
-      const line = `${JSON.stringify(record)}\n`
       // A crash or a full disk can leave half a line, which would swallow the next record.
       const start = whole.has(threadId) || endsWhole(path) ? '' : '\n'
       whole.delete(threadId)
-      appendFileSync(path, start + line, { mode: 0o600 })
+      try {
+        appendFileSync(path, start + toLine(record), { mode: 0o600 })
+      } catch (error) {
+        incomplete.add(threadId)
+        throw error
+      }
       whole.add(threadId)
+    },
+
+    lacksRecords: (threadId: string): boolean => incomplete.has(threadId),
+
+    /** Puts these lines in the place of the whole log. */
+    replace(threadId: string, lines: Uint8Array): void {
+      replaceFileSync(rolloutFile(folder, threadId), lines)
+      whole.add(threadId)
+      incomplete.delete(threadId)
     },
 
     remove(threadId: string): void {
       whole.delete(threadId)
+      incomplete.delete(threadId)
       rmSync(rolloutFile(folder, threadId), { force: true })
     },
   }
 }
+
+export const toLine = (record: RolloutRecord): string => `${JSON.stringify(record)}\n`
 
 /** The same logs for what has to go on even when the disk is full. */
 export function lenientLogs(logs: RolloutLogs, complain: (message: string) => void): RolloutLogs {

@@ -4,14 +4,15 @@ import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
 import { isWorking, type TurnRecord, type UndoResult } from '../../shared/daemon/threads.ts'
 import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
-import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
+import type { RunningTurn, ThreadStore } from '../contracts.ts'
 import { listOf, recordOf, stringOf, stringsOf } from '../lenient-json.ts'
 import { appendUnreadInput } from '../turns/provider-history.ts'
 import { readEffort, readTier } from './execution-config.ts'
 import { newThread } from './new-thread.ts'
 import type { RolloutLogs } from './rollout-log.ts'
-import { timelineRecords } from './shorten-log.ts'
-import { endOpenItems } from './timeline.ts'
+import { recordsOf } from './shorten-log.ts'
+import type { ThreadCache } from './thread-cache.ts'
+import { endOpenItems, isOpen } from './timeline.ts'
 
 const RESTARTED = 'The execution runtime restarted before this turn finished. Send again to continue.'
 
@@ -21,7 +22,7 @@ export type Handlers<M extends keyof DaemonRequests> = {
 }
 
 export interface ThreadRequestOptions {
-  threads: Map<string, ThreadState>
+  threads: ThreadCache
   store: ThreadStore
   /** Sends a notification even when it cannot be logged: the main process must always hear of a turn's end. */
   insistentStore: ThreadStore
@@ -43,6 +44,7 @@ type ThreadMethod =
   | 'thread/items/list'
   | 'thread/turns/list'
   | 'thread/snapshot'
+  | 'thread/unfinished'
   | 'thread/resume'
   | 'thread/settings/update'
   | 'thread/archive'
@@ -63,7 +65,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
     'thread/start'(params) {
       const state = newThread(params, uuidv7(), options.journalDir)
       const { thread, config } = state
-      threads.set(thread.id, state)
+      threads.add(state)
       try {
         store.appendInternal(thread.id, { recordType: 'thread/config', threadId: thread.id, config })
         store.publish(thread.id, 'thread/started', { thread })
@@ -87,17 +89,15 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       // Appended to the damaged log, which is kept for whoever wants to read it. The reset record discards the
       // provider history in it; the next turn rebuilds that from this timeline.
       logs.append(id, { recordType: 'provider/reset', threadId: id })
-      for (const entry of timelineRecords(state)) logs.append(id, entry)
-      threads.set(id, state)
+      for (const entry of recordsOf(state)) logs.append(id, entry)
+      threads.add(state)
       return { thread: state.thread }
     },
 
     'thread/read': params => ({ thread: find(params).thread }),
 
     'thread/list': params => ({
-      threads: [...threads.values()]
-        .slice(0, clampLimit(recordOf(params).limit, 500, 100))
-        .map(({ thread }) => thread),
+      threads: threads.oldest(clampLimit(recordOf(params).limit, 500, 100)).map(({ thread }) => thread),
     }),
 
     'thread/items/list': params => ({ items: last(find(params).items, recordOf(params).limit) }),
@@ -117,13 +117,13 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       }
     },
 
+    'thread/unfinished': () => ({ threadIds: threads.unfinished().map(({ thread }) => thread.id) }),
+
     'thread/resume'(params) {
       const state = find(params)
       const threadId = state.thread.id
       const cutShort = [...state.turns.values()].filter(
-        turn =>
-          (turn.status === 'running' || turn.status === 'pending') &&
-          active.get(threadId)?.turnId !== turn.id,
+        turn => isOpen(turn) && active.get(threadId)?.turnId !== turn.id,
       )
       for (const turn of cutShort) {
         appendUnreadInput(insistentStore, state, turn.id)
@@ -141,6 +141,11 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       if (cutShort.length > 0) insistentStore.setStatus(state, 'error')
       // Killed just before a turn began, or just after it had ended.
       else if (isWorking(state.thread.status)) insistentStore.setStatus(state, 'idle')
+      else {
+        // The log's end did not tell that the thread rests. Now it does, and the next start need not ask.
+        const params = { threadId, status: state.thread.status }
+        logs.append(threadId, { method: 'thread/status/changed', params })
+      }
       return { thread: state.thread }
     },
 

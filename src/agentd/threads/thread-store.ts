@@ -1,17 +1,18 @@
 import type { DaemonNotifications } from '../../shared/daemon/methods.ts'
 import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
 import { now } from '../../shared/identifiers.ts'
-import type { HostLink, ThreadState, ThreadStore } from '../contracts.ts'
+import type { HostLink, ThreadStore } from '../contracts.ts'
 import type { RolloutLogs } from './rollout-log.ts'
+import type { ThreadCache } from './thread-cache.ts'
 import { putItem, putTurn } from './thread-state.ts'
 
 /** Past this, a command's output is sent and no longer logged: replay has no use for it, and logs must stay short. */
 const LOGGED_OUTPUT_BYTES = 256 * 1024
 
-/** Every thread in memory, each with a log that holds at least what the main process has seen. */
+/** The daemon's threads, each with a log that holds at least what the main process has seen. */
 export function threadStore(
-  threads: Map<string, ThreadState>,
-  logs: RolloutLogs,
+  threads: Pick<ThreadCache, 'has' | 'get'>,
+  logs: Pick<RolloutLogs, 'append'>,
   notify: HostLink['notify'],
 ): ThreadStore {
   /** Bytes of output of each command that runs now. */

@@ -17,8 +17,8 @@ import { EMPTY_USAGE } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState } from '../contracts.ts'
 import { rewindThread } from '../turns/rewind.ts'
 import { fallbackExecutionConfig, readExecutionConfig } from './execution-config.ts'
-import { loadRollouts } from './replay.ts'
 import { rolloutLogs } from './rollout-log.ts'
+import { ThreadCache } from './thread-cache.ts'
 import { threadRequests } from './thread-requests.ts'
 import { threadStore } from './thread-store.ts'
 
@@ -32,11 +32,12 @@ afterEach(() => rmSync(folder, { recursive: true }))
 function open(active = new Map<string, RunningTurn>()) {
   const logs = rolloutLogs(folder)
   const complaints: string[] = []
-  const threads = loadRollouts(
-    folder,
-    cwd => fallbackExecutionConfig(cwd, '/journal'),
-    line => complaints.push(line),
-  )
+  const threads = new ThreadCache({
+    logs,
+    fallbackConfig: cwd => fallbackExecutionConfig(cwd, '/journal'),
+    isRunning: threadId => active.has(threadId),
+    complain: line => complaints.push(line),
+  })
   const sent: { method: string; params: unknown }[] = []
   const store = threadStore(threads, logs, (method, params) => sent.push({ method, params }))
   const requests = threadRequests({
@@ -83,6 +84,9 @@ const message = (id: string, text = ''): AgentMessageItem => ({
   createdAt: 1,
 })
 
+/** When every thread has rested for long. */
+const LATER = 1e9
+
 /** Stores and publishes, as the turn engine does. */
 function record(
   { store }: ReturnType<typeof open>,
@@ -103,6 +107,8 @@ test('a restart gives back every thread as it was, also one cut short in the mid
       before.store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId, text })
     before.store.putItem(state, message(itemId, texts.join('')))
   }
+  state.thread = { ...state.thread, status: 'running' }
+  before.store.publish(threadId, 'thread/status/changed', { threadId, status: 'running' })
   for (const id of ['stopped', 'running']) {
     before.store.putTurn(state, turn(id))
     before.store.publish(threadId, 'turn/started', { threadId, turn: turn(id) })
@@ -111,7 +117,9 @@ test('a restart gives back every thread as it was, also one cut short in the mid
     record(before, state, 'item/completed', message(`${id}: done`, 'never twice'))
     record(before, state, 'item/started', message(`${id}: begun`))
     stream(`${id}: begun`, 'half ', 'a sentence')
-    if (id === 'stopped') before.store.publish(threadId, 'turn/completed', { threadId, turn: turn(id) })
+    if (id === 'running') continue
+    before.store.putTurn(state, turn(id, 'interrupted'))
+    before.store.publish(threadId, 'turn/completed', { threadId, turn: turn(id, 'interrupted') })
   }
   const said = { role: 'user' as const, content: [{ type: 'text', text: 'hello' }] }
   state.providerMessages.push(said)
@@ -192,12 +200,71 @@ test('a chatty command is logged in part, and a log that grew long is shortened 
   expect(before.sent.filter(({ method }) => method.endsWith('outputDelta'))).toHaveLength(10)
   expect(statSync(before.log(threadId)).size).toBeLessThan(300 * 1024)
 
-  for (let step = 0; step < 200; step++)
+  for (let step = 0; step < 10; step++)
     record(before, state, 'item/completed', message('same', chunk + chunk))
-  expect(statSync(before.log(threadId)).size).toBeGreaterThan(16 * 1024 * 1024)
   expect(open().threads.get(threadId)).toEqual(state)
+  before.threads.letGoOfIdle(LATER)
   expect(statSync(before.log(threadId)).size).toBeLessThan(300 * 1024)
   expect(open().threads.get(threadId)).toEqual(state)
+})
+
+test('a thread that rests is let go and comes back whole, also when the disk was full at its end', async () => {
+  const active = new Map<string, RunningTurn>()
+  const daemon = open(active)
+  const [resting, running] = [await daemon.start(), await daemon.start()]
+  const { id } = resting.thread
+  active.set(running.thread.id, {} as RunningTurn)
+  const log = daemon.log(id)
+  renameSync(log, `${log}.aside`)
+  mkdirSync(log)
+  expect(() => record(daemon, resting, 'item/completed', message('last', 'words'))).toThrow('EISDIR')
+
+  daemon.threads.letGoOfIdle(LATER)
+  expect(daemon.threads.get(id)).toBe(resting)
+  rmSync(log, { recursive: true })
+  renameSync(`${log}.aside`, log)
+  daemon.threads.letGoOfIdle(LATER)
+  expect(daemon.threads.has(id)).toBe(false)
+  expect(daemon.threads.get(id)).toEqual(resting)
+  expect(daemon.threads.get(running.thread.id)).toBe(running)
+})
+
+test('a start finds the threads that were cut short, and reads no others', async () => {
+  const before = open()
+  const [fresh, done, undone] = [await before.start(), await before.start(), await before.start()]
+  const [cut, long] = [await before.start(), await before.start()]
+  for (const state of [done, cut, long, undone]) before.store.setStatus(state, 'running')
+  record(before, long, 'item/completed', message('much', 'x'.repeat(10_000)))
+  for (const state of [done, undone]) before.store.setStatus(state, 'idle')
+  record(before, undone, 'item/completed', message('much', 'x'.repeat(10_000)))
+
+  const after = open()
+  const unfinished = async () => (await after.requests['thread/unfinished']({})).threadIds.toSorted()
+  expect(await unfinished()).toEqual([cut, long, undone].map(({ thread }) => thread.id).toSorted())
+  expect([fresh, done].some(({ thread }) => after.threads.has(thread.id))).toBe(false)
+  for (const { thread } of [cut, long, undone]) await after.requests['thread/resume']({ threadId: thread.id })
+  expect(await unfinished()).toEqual([])
+})
+
+test('a turn whose end is missing from the log is over once another has begun, or its thread rests', async () => {
+  const { start, store } = open()
+  const state = await start()
+  const threadId = state.thread.id
+  const begin = (id: string) => {
+    store.setStatus(state, 'running')
+    store.publish(threadId, 'turn/started', { threadId, turn: turn(id) })
+    const item = { id: `${id}: edit`, turnId: id, type: 'fileChange', status: 'running' } as FileChangeItem
+    store.publish(threadId, 'item/started', { threadId, item })
+  }
+  const statuses = () => {
+    const { turns, items } = open().threads.get(threadId) ?? state
+    return [...turns.values(), ...(items.values() as Iterable<FileChangeItem>)].map(({ status }) => status)
+  }
+  begin('first')
+  begin('second')
+  expect(statuses()).toEqual(['interrupted', 'running', 'interrupted', 'running'])
+  store.setStatus(state, 'idle')
+  expect(statuses()).toEqual(Array(4).fill('interrupted'))
 })
 
 test('resuming fails every turn that a restart cut short, but not the one that runs', async () => {
@@ -237,7 +304,7 @@ test('a thread that cannot be logged does not begin', async () => {
   renameSync(folder, `${folder}-aside`)
   await expect(start()).rejects.toThrow('ENOENT')
   renameSync(`${folder}-aside`, folder)
-  expect(threads.size).toBe(0)
+  expect(threads.oldest(1)).toEqual([])
 })
 
 test('the settings of a thread are fixed but for the attended flag', async () => {

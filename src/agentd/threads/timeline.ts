@@ -21,24 +21,39 @@ export function beginItem<Item extends ThreadItem>(
 export const addFinishedItem = (store: ThreadStore, state: ThreadState, item: ThreadItem): void =>
   beginItem(store, state, item)({})
 
+/** A turn, or one of its calls. */
+interface PartOfThread {
+  turnId: string
+  callId?: string
+}
+
 /** Ends what a turn, or one of its calls, has left open: it would look busy for ever. */
 export function endOpenItems(
   store: ThreadStore,
   state: ThreadState,
-  { turnId, callId }: { turnId: string; callId?: string },
+  part: PartOfThread,
   { status, reason }: { status: 'failed' | 'interrupted'; reason: string },
 ): void {
-  for (const item of state.items.values()) {
-    if (item.turnId !== turnId || !('status' in item)) continue
-    if (item.status !== 'running' && item.status !== 'pending') continue
-    if (callId !== undefined && !('callId' in item && item.callId === callId)) continue
-    finishItem(store, state, {
-      ...item,
-      status,
-      ...('resultSummary' in item && { resultSummary: reason }),
-    } as ThreadItem)
+  for (const item of openItems(state, part)) {
+    const ended = { ...item, status, ...('resultSummary' in item && { resultSummary: reason }) }
+    finishItem(store, state, ended as ThreadItem)
   }
 }
+
+/** What a turn, or one of its calls, has begun and not ended. */
+export function openItems(state: ThreadState, { turnId, callId }: PartOfThread): ThreadItem[] {
+  return [...state.items.values()].filter(
+    item =>
+      item.turnId === turnId &&
+      'status' in item &&
+      isOpen(item) &&
+      (callId === undefined || ('callId' in item && item.callId === callId)),
+  )
+}
+
+/** Whether a turn, or an item that has a status, has not ended yet. */
+export const isOpen = ({ status }: { status: string }): boolean =>
+  status === 'running' || status === 'pending'
 
 function finishItem(store: ThreadStore, state: ThreadState, item: ThreadItem): void {
   const threadId = state.thread.id

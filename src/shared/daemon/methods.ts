@@ -73,6 +73,8 @@ export interface DaemonRequests {
       discardedTurnIds: string[]
     },
   ]
+  /** The threads that an earlier daemon may have left in the middle of a turn; "thread/resume" ends it. */
+  'thread/unfinished': [Record<string, never>, { threadIds: string[] }]
   'thread/resume': [Thread, { thread: ExecutionThread }]
   'thread/settings/update': [
     Thread & { tier?: ModelTier; effort?: EffortLevel; developerInstructions?: string; attended?: boolean },

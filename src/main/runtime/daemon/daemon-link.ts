@@ -26,7 +26,6 @@ export interface DaemonLinkOptions {
   /** Whether nothing can be written to the databases. */
   readOnly: boolean
   handlers: HostHandlers
-  threadIds: () => string[]
   /** What a start does before the daemon is spawned. */
   beforeStart: () => Promise<void>
   /** Runs once, when a daemon is ready for the first time, be it the first one started or a later one. */
@@ -179,7 +178,7 @@ export class DaemonLink {
     if (recoversStart) this.#startPromise = Promise.resolve()
     // After a restart that failed, requests have to wait again: for the resumes.
     if (this.health.current.state === 'failed') this.health.set('starting')
-    await resumeThreads(this.client, this.supervisor, this.#options.threadIds())
+    await resumeThreads(this.client, this.supervisor)
     // One that has died meanwhile is not ready, and `#run` announces the daemon that it started itself.
     if (restart && this.client.handshake === handshake) this.#announceReady()
   }

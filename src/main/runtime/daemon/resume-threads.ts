@@ -1,4 +1,3 @@
-import { isWorking } from '../../../shared/daemon/threads.ts'
 import type { AgentdClient } from '../../agent/agentd-client.ts'
 import type { UtilityAgentdSupervisor } from '../../agent/agentd-supervisor.ts'
 import { log } from '../logging.ts'
@@ -10,14 +9,8 @@ import { log } from '../logging.ts'
 export async function resumeThreads(
   client: AgentdClient,
   supervisor: UtilityAgentdSupervisor,
-  threadIds: Iterable<string>,
 ): Promise<void> {
-  const cutShort = new Set(supervisor.resumableThreadIds())
-  await Promise.all(
-    Array.from(threadIds, async threadId => {
-      if (await isBusy(client, threadId)) cutShort.add(threadId)
-    }),
-  )
+  const cutShort = new Set([...supervisor.resumableThreadIds(), ...(await unfinishedThreads(client))])
   for (const threadId of cutShort) {
     try {
       await client.request('thread/resume', { threadId })
@@ -29,12 +22,12 @@ export async function resumeThreads(
   }
 }
 
-async function isBusy(client: AgentdClient, threadId: string): Promise<boolean> {
+async function unfinishedThreads(client: AgentdClient): Promise<string[]> {
   try {
-    const { thread } = await client.request('thread/read', { threadId })
-    return isWorking(thread.status)
-  } catch {
-    // A thread that the daemon does not know has no turn.
-    return false
+    return (await client.request('thread/unfinished', {})).threadIds
+  } catch (error) {
+    // Their turns look busy until their next one, which is no reason to run no others.
+    log.warn('agentd.unfinished_unknown', { message: String(error) })
+    return []
   }
 }

@@ -24,7 +24,6 @@ export function wireDaemon(
     version: appInfo().version,
     devFixtures,
     readOnly: db.readOnly,
-    threadIds: () => threads.ids(),
     handlers: hostHandlers({
       db,
       approvalBridge: approvals.bridge,

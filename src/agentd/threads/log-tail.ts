@@ -1,0 +1,31 @@
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { isWorking, type ThreadStatus } from '../../shared/daemon/threads.ts'
+import { parseRecord, recordOf } from '../lenient-json.ts'
+
+const TAIL_BYTES = 8192
+
+/**
+ * Whether a log's last bytes say that its thread is at rest. A turn's last record is its thread's new status, so they
+ * do for nearly every thread; where they say nothing, only replaying the log tells.
+ */
+export function endsAtRest(path: string): boolean {
+  for (const line of lastLines(path).reverse()) {
+    const { method, params } = parseRecord(line)
+    const { status, thread } = recordOf(params)
+    if (method === 'thread/status/changed') return !isWorking(status as ThreadStatus)
+    if (method === 'thread/started') return !isWorking(recordOf(thread).status as ThreadStatus)
+  }
+  return false
+}
+
+/** The first of them may have lost its beginning. */
+function lastLines(path: string): string[] {
+  const log = openSync(path, 'r')
+  try {
+    const tail = Buffer.allocUnsafe(TAIL_BYTES)
+    const start = Math.max(0, fstatSync(log).size - TAIL_BYTES)
+    return tail.toString('utf8', 0, readSync(log, tail, 0, TAIL_BYTES, start)).split('\n')
+  } finally {
+    closeSync(log)
+  }
+}

@@ -1,4 +1,6 @@
 import type { Platform } from '../../platform/contract.ts'
+import { errMessage } from '../../shared/err-message.ts'
+import { explainStorageFailure } from '../../shared/ipc/storage-failures.ts'
 import { createLogger } from '../log/index.ts'
 import { invokeGuard, type ValidateSender } from '../windows/index.ts'
 import { handlePageRequests } from './page-requests.ts'
@@ -27,7 +29,15 @@ export function installIpc(
   })
   const detachPageRequests = handlePageRequests({
     handleInvoke: invokeGuard({ messages, validateSender, onSenderRejected }),
-    importDroppedFiles: dropped => services.artifacts.importDroppedFiles(dropped),
+    async importDroppedFiles(dropped) {
+      try {
+        return await services.artifacts.importDroppedFiles(dropped)
+      } catch (error) {
+        log.warn('attachments.drop_failed', { error })
+        const sentence = explainStorageFailure(errMessage(error))
+        throw sentence ? new Error(sentence) : error
+      }
+    },
     writeText: text => clipboard.writeText(text),
   })
   return () => {

@@ -65,6 +65,7 @@ describe('attachments', () => {
     symlinkSync(nine, join(root, 'link'))
     execFileSync('mkfifo', [join(root, 'pipe')])
     for (const [paths, sentence] of [
+      [[join(root, 'gone')], 'gone is no longer there.'],
       [[join(root, 'link')], 'link is not a regular file.'],
       [[join(root, 'pipe')], 'pipe is not a regular file.'],
       [[write('big', Buffer.alloc(10 * MIB + 1))], 'big is larger than 10 MiB.'],

@@ -3,7 +3,7 @@ import { lstat, open } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { ArtifactFormat } from '../../../shared/tasks/message-parts.ts'
 import { officeTextOf } from '../extraction/office-text-of.ts'
-import { fileIdentity, READ_UNTRUSTED } from '../file-access.ts'
+import { errorCode, fileIdentity, READ_UNTRUSTED } from '../file-access.ts'
 import { MAX_FILE_BYTES, MAX_MESSAGE_BYTES } from './artifact-limits.ts'
 import { safeName } from './file-names.ts'
 
@@ -42,7 +42,9 @@ export async function readAttachments(paths: readonly string[]): Promise<NamedCo
   const attachments: NamedContent[] = []
   let total = 0
   for (const path of paths) {
-    const bytes = await readPickedFile(path)
+    const bytes = await readPickedFile(path).catch(error => {
+      throw errorCode(error) ? new Error(unreadable(basename(path), error), { cause: error }) : error
+    })
     total += bytes.length
     if (total > MAX_MESSAGE_BYTES) throw new Error('Attachments are limited to 25 MiB per message.')
     const name = safeName(basename(path))
@@ -54,6 +56,19 @@ export async function readAttachments(paths: readonly string[]): Promise<NamedCo
     )
   }
   return attachments
+}
+
+/** The system's own words would name a path and a system call. */
+function unreadable(name: string, error: unknown): string {
+  switch (errorCode(error)) {
+    case 'ENOENT':
+      return `${name} is no longer there.`
+    case 'EACCES':
+    case 'EPERM':
+      return `You have no permission to read ${name}.`
+    default:
+      return `${name} could not be read.`
+  }
 }
 
 async function readPickedFile(path: string): Promise<Buffer> {

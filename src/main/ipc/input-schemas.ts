@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import type { IpcSettings } from '../../shared/settings/settings.ts'
-import { ARTIFACT_FORMATS, type MessagePart } from '../../shared/tasks/message-parts.ts'
+import { ARTIFACT_FORMATS, MAX_MESSAGE_CHARS, type MessagePart } from '../../shared/tasks/message-parts.ts'
 
 /** Every identifier of a task, thread, turn, change set, approval or artifact that the interface sends. */
 export const Id = z.uuid()
@@ -19,7 +19,7 @@ const v = z.literal(1)
  * pass for one of the runtime's own texts.
  */
 export const MessagePartSchema = z.discriminatedUnion('type', [
-  z.object({ v, type: z.literal('text'), text: z.string().max(200_000) }),
+  z.object({ v, type: z.literal('text'), text: z.string().max(MAX_MESSAGE_CHARS) }),
   z.object({
     v,
     type: z.literal('artifact'),

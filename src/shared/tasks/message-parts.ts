@@ -1,3 +1,6 @@
+export const MAX_MESSAGE_CHARS = 200_000
+export const MAX_MESSAGE_PARTS = 20
+
 export type ArtifactKind = 'attachment' | 'generated'
 export const ARTIFACT_FORMATS = [
   'text',

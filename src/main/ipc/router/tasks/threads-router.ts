@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import type { ConversationSnapshot } from '../../../../shared/ipc/execution-events.ts'
 import type { ThreadsService } from '../../../../shared/ipc/services.ts'
+import { MAX_MESSAGE_PARTS } from '../../../../shared/tasks/message-parts.ts'
 import { THREAD_KINDS } from '../../../../shared/tasks/tasks.ts'
 import { subscribeToExecution } from '../../execution-subscription.ts'
 import { Cursor, EffortAlias, Id, MessagePartSchema, ModelAlias } from '../../input-schemas.ts'
@@ -12,7 +13,7 @@ const message = z.object({
   conversationId: Id,
   // By this id the interface replaces its optimistic copy with the stored message.
   clientMessageId: Id,
-  parts: z.array(MessagePartSchema).min(1).max(20),
+  parts: z.array(MessagePartSchema).min(1).max(MAX_MESSAGE_PARTS),
 })
 
 export const threadsRouter = router({

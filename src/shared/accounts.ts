@@ -26,6 +26,8 @@ export interface SignInHandle {
 export type SignInPollResult =
   { state: 'pending' } | { state: 'expired' } | { state: 'approved'; email: string }
 
+export const NO_VOICE_KEY = 'Voice input needs an OpenAI API key. Add one in Settings.'
+
 /** The longest recording that the provider takes. */
 export const MAX_AUDIO_BYTES = 20 * 1024 * 1024
 

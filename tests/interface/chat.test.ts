@@ -50,7 +50,7 @@ async function attach(name: string): Promise<void> {
   await button(page, `Remove ${name}`).waitFor()
 }
 
-test('a command runs once the person allows it on its card', async () => {
+test('a command runs once the person allows it on its card, and the keyboard is back in the message field', async () => {
   orvo.service.model(
     [call('shell_command', { cmd: 'echo baked > log.txt; cat log.txt' })],
     [say('It is baked.')],
@@ -59,6 +59,7 @@ test('a command runs once the person allows it on its card', async () => {
   await page.getByText('Run this command?').waitFor()
   expect(await flawsOf(page)).toEqual([])
   await button(page, 'Run').click()
+  await messageField(page).and(page.locator(':focus')).waitFor()
   await answered('It is baked.')
   expect(readFileSync(join(orvo.workspace, 'log.txt'), 'utf8')).toBe('baked\n')
 })
@@ -121,7 +122,7 @@ test('a message that the full disk refuses says so, and stays in the field', asy
   open()
 })
 
-test('a queued message that a stop discards says that it was not sent', async () => {
+test('a queued message that a stop discards says that it was not sent, and stays above later ones', async () => {
   const { wait, open } = gate()
   onTestFinished(open)
   orvo.service.model([say('I begin. '), wait])
@@ -137,6 +138,14 @@ test('a queued message that a stop discards says that it was not sent', async ()
   await page.getByText('2 messages waiting').waitFor()
   await button(page, 'Stop this task').click()
   await shows('Not sent. The task was stopped.')
+  orvo.service.model([say('Oats it is.')])
+  await write(page, 'Bake oats')
+  await answered('Oats it is.')
+  expect(await userMessages(page)).toEqual([
+    'Find mills',
+    'And speltNot sent. The task was stopped.',
+    'Bake oats',
+  ])
 })
 
 test('a stopped turn is continued, and a suggestion is sent, without touching the draft', async () => {

@@ -26,7 +26,11 @@ const WEBM_SIGNATURE = Buffer.from('1a45dfa3', 'hex')
 const heard: (() => string | Promise<string>)[] = []
 const transcriber = createServer(async (request, response) => {
   const isRecording = (await buffer(request)).includes(WEBM_SIGNATURE)
-  response.end(JSON.stringify({ text: isRecording ? await heard.shift()?.() : '' }))
+  try {
+    response.end(JSON.stringify({ text: isRecording ? await heard.shift()?.() : '' }))
+  } catch {
+    response.destroy()
+  }
 })
 let orvo: ReadyOrvo
 let page: Page
@@ -131,12 +135,28 @@ test('the microphone is let go when access comes after a cancel, and when the sc
   await expect.poll(microphones).toEqual(['ended', 'ended'])
 })
 
+test('a recording whose transcription failed is kept, and can be sent again', async () => {
+  heard.push(
+    () => Promise.reject(new Error('The connection broke.')),
+    () => 'rye',
+  )
+  orvo.service.model([say('Rye it is.')])
+  await speak()
+  await button(page, 'Transcribe and send').click()
+  await page.getByRole('alert').getByText('could not reach OpenAI').waitFor()
+  await messageField(page).and(page.locator(':focus')).waitFor()
+  await button(page, 'Try again').click()
+  await transcript(page).getByText('Rye it is.').waitFor()
+  expect(await userMessages(page)).toEqual(['Bake rye'])
+})
+
 test('without a key or a microphone the composer says so and keeps its text', async () => {
   const alert = () => page.getByRole('alert').textContent()
   await orvo.mutate('audio.clearApiKey')
-  await speak()
-  await button(page, 'Transcribe and send').click()
+  await button(page, 'Start voice input').click()
   await expect.poll(alert).toBe('Voice input needs an OpenAI API key. Add one in Settings.')
+  expect(await microphones()).toEqual([])
+  await orvo.mutate('audio.setApiKey', { apiKey: `sk-${'x'.repeat(24)}` })
 
   await page.evaluate(
     `void (globalThis.permission = () => Promise.reject(new DOMException('', 'NotFoundError')))`,

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { ConversationSummary } from '../../src/shared/tasks/tasks.ts'
-import { routeOf } from '../harness/page/interface.ts'
+import { goTo, routeOf } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import {
   answerFileDialog,
@@ -28,8 +28,10 @@ shareOrvo(shared => {
   page = shared.page
 })
 beforeEach(async () => {
-  await button(page, 'New task').click()
+  await goTo(page, '/')
   await page.getByRole('heading', { name: 'Give Orvo an outcome' }).waitFor()
+  await button(page, 'New task').click()
+  await expect.poll(fieldText).toBe('')
 })
 
 const fieldText = () => messageField(page).inputValue()
@@ -99,6 +101,57 @@ test('a task starts with all that was chosen, and its first message is sent once
   expect(await fieldText()).toBe('')
 })
 
+test('what was written for a new task stays until it is sent or begun afresh, and a prompt goes in front', async () => {
+  const choosePrompt = async (typed: string, option: string) => {
+    await page.keyboard.press('ControlOrMeta+k')
+    await page.getByRole('combobox', { name: 'Search tasks' }).fill(typed)
+    await page.getByRole('option', { name: option }).click()
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  const openLibrary = async () => {
+    await button(page, 'Library').click()
+    await messageField(page).waitFor({ state: 'detached' })
+  }
+  await page.keyboard.type('rye')
+  await openLibrary()
+  await page.keyboard.press('ControlOrMeta+n')
+  await expect.poll(fieldText).toBe('rye')
+
+  await dropFiles(page, [file('prices.txt')])
+  await button(page, 'Remove prices.txt').waitFor()
+  await button(page, 'Limits').click()
+  await choosePrompt('', 'Make me a spreadsheet')
+  await page.keyboard.type('spelt and ')
+  await expect.poll(fieldText).toBe('Make me a spreadsheet of spelt and rye')
+  expect(await button(page, 'Remove prices.txt').count()).toBe(1)
+  expect(await button(page, 'Start Mission').count()).toBe(1)
+
+  await openLibrary()
+  await choosePrompt('Ask the mill', 'Start a task: Ask the mill')
+  await page.keyboard.type('er')
+  await expect.poll(fieldText).toBe('Ask the miller\nMake me a spreadsheet of spelt and rye')
+  await page.keyboard.press('ControlOrMeta+n')
+  await expect.poll(fieldText).toBe('')
+})
+
+test('a message that is too long or carries too many files says so before it is sent', async () => {
+  await messageField(page).fill('x'.repeat(200_001))
+  await page.getByRole('alert').getByText('A message can have up to 200,000 characters.').waitFor()
+  await messageField(page).press('Enter')
+  await messageField(page).fill('Read these')
+  await page.getByRole('alert').waitFor({ state: 'detached' })
+  const names = Array.from({ length: 20 }, (_, index) => `${index}.txt`)
+  await dropFiles(
+    page,
+    names.map(name => file(name)),
+  )
+  await page.getByRole('alert').getByText('This message can carry up to 19 files.').waitFor()
+  expect(await button(page, 'Send message').isDisabled()).toBe(true)
+  await button(page, 'Remove 19.txt').click()
+  await page.getByRole('alert').waitFor({ state: 'detached' })
+  expect(routeOf(page)).toBe('/')
+})
+
 test('limits make the task a mission; a stored limit that is not offered reads as the suggested one', async () => {
   await page.evaluate(`localStorage.setItem('orvo.mission.limits', '{"activeTimeLimitMs":1200000}')`)
   await button(page, 'Limits').click()
@@ -139,6 +192,7 @@ test('a start in a folder that is gone keeps the text and can be tried again', a
 
 test('files that are refused say why, and a first message that is refused goes back into the composer', async () => {
   const names = Array.from({ length: 33 }, (_, index) => `${index}.txt`)
+  const large = ['rye.txt', 'oats.txt', 'spelt.txt']
   const alert = () => page.getByRole('alert').textContent()
   await messageField(page).fill('Read these')
   await dropFiles(page, [file('big.txt', Buffer.alloc(10 * 1024 * 1024 + 1, 'a'))])
@@ -149,21 +203,20 @@ test('files that are refused say why, and a first message that is refused goes b
   )
   await expect.poll(alert).toContain('Add no more than 32 files at once.')
 
-  // With its text the message has one part more than a message may have.
-  await dropFiles(
-    page,
-    names.slice(0, 20).map(name => file(name)),
-  )
-  await button(page, 'Remove 19.txt').waitFor()
+  // Each is small enough, but all three are too much for one message.
+  for (const name of large) {
+    await dropFiles(page, [file(name, Buffer.alloc(9 * 1024 * 1024, 'a'))])
+    await button(page, `Remove ${name}`).waitFor()
+  }
   await button(page, 'Send message').click()
   await transcript(page).getByText('Not sent. Check your connection.').waitFor()
-  expect(await alert()).toContain('That message could not be sent.')
+  expect(await alert()).toMatch(/That message could not be sent.*25 MiB per message/)
   await expect.poll(fieldText).toBe('Read these')
 
-  await button(page, 'Remove 19.txt').click()
-  orvo.service.model([say('All nineteen are read.')])
+  for (const name of large.slice(1)) await button(page, `Remove ${name}`).click()
+  orvo.service.model([say('Rye it is.')])
   await button(page, 'Send message').click()
-  await transcript(page).getByText('All nineteen are read.').waitFor()
+  await transcript(page).getByText('Rye it is.').waitFor()
   await transcript(page).getByRole('button', { name: 'Dismiss' }).click()
   await expect.poll(() => userMessages(page)).toHaveLength(1)
 })

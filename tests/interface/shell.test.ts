@@ -183,7 +183,7 @@ test('the sidebar is as wide as it was dragged, and closes when dragged away', a
   await expect.poll(edge).toBe(344)
 })
 
-test('shortcuts walk the history, start afresh and list themselves', async () => {
+test('shortcuts walk the history, lead to a new task and list themselves', async () => {
   await goTo(page, '/first')
   await page.getByRole('link', { name: 'Back to New task' }).waitFor()
   await goTo(page, '/organization')
@@ -191,10 +191,8 @@ test('shortcuts walk the history, start afresh and list themselves', async () =>
   await button('Library').press('ControlOrMeta+[')
   await expect.poll(route).toBe('/first')
 
-  await page.evaluate("localStorage['orvo.composerDraft.newTask'] = 'Half a thought'")
   await page.keyboard.press('ControlOrMeta+n')
   await expect.poll(route).toBe('/')
-  expect(await stored('orvo.composerDraft.newTask')).toBe('')
 
   await page.keyboard.press('ControlOrMeta+/')
   const sheet = page.getByRole('dialog', { name: 'Keyboard shortcuts' })

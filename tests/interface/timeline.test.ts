@@ -149,6 +149,7 @@ test('code, tables, footnotes and sources of an answer work, and a selection ask
     .toBe(true)
   await field.click()
   await page.keyboard.type('Define it\n')
+  await page.getByRole('textbox', { name: 'Message Orvo' }).and(page.locator(':focus')).waitFor()
   await answer().getByText('Shorter.').waitFor()
   expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Define it\\n\\n> Crumb')
 })

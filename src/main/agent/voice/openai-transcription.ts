@@ -1,5 +1,6 @@
 import {
   MAX_AUDIO_BYTES,
+  NO_VOICE_KEY,
   type TranscriptionInput,
   type TranscriptionResult,
 } from '../../../shared/accounts.ts'
@@ -66,9 +67,7 @@ export class OpenAITranscriptionService {
   }
 
   async #request(path: string, init: RequestInit, signal?: AbortSignal): Promise<string> {
-    const key =
-      (await this.#keys.getApiKey()) ||
-      fail('missing_key', 'Voice input needs an OpenAI API key. Add one in Settings.')
+    const key = (await this.#keys.getApiKey()) || fail('missing_key', NO_VOICE_KEY)
     const timeout = AbortSignal.timeout(TIMEOUT_MS)
     try {
       const response = await this.#fetch(`${TRANSCRIPTION_ORIGIN}${path}`, {

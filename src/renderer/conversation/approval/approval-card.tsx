@@ -28,13 +28,15 @@ interface ApprovalCardProps {
   queued: number
   /** Another card stood in its place a moment ago. */
   replacesAnother: boolean
+  /** The card is about to go. */
+  onAnswered: () => void
 }
 
 /**
  * One question of the agent's. The main process judges every answer; the card mirrors its rules only so that a
  * button is enabled when its answer can succeed.
  */
-export function ApprovalCard({ approval, queued, replacesAnother }: ApprovalCardProps) {
+export function ApprovalCard({ approval, queued, replacesAnother, onAnswered }: ApprovalCardProps) {
   const { requestId, fingerprint, action, held, destructive, confirmationPhrase, grantOffer, guardian } =
     approval
   const { title, caution, confirmLabel } = approvalCopy(approval)
@@ -49,8 +51,10 @@ export function ApprovalCard({ approval, queued, replacesAnother }: ApprovalCard
   } = useMutation({
     mutationFn: (decision: ApprovalResponse['decision']) =>
       respondToApproval(requestId, fingerprint, decision, typed),
-    onSuccess: ({ accepted, reason }) =>
-      setRefusal(accepted ? undefined : reason || APPROVAL_REFUSED_FALLBACK),
+    onSuccess({ accepted, reason }) {
+      setRefusal(accepted ? undefined : reason || APPROVAL_REFUSED_FALLBACK)
+      if (accepted) onAnswered()
+    },
   })
   const canAllow = !isQuiet && !isPending && (!destructive || typed === confirmationPhrase)
 

@@ -24,6 +24,8 @@ export const conversation = {
   editingCancel: 'Cancel',
   reconnecting: 'Reconnecting…',
   sendErrorTitle: 'That message could not be sent.',
+  tooLong: (limit: number) =>
+    `A message can have up to ${limit.toLocaleString('en')} characters. Shorten it, or attach the text as a file.`,
 } as const
 
 export const attachments = {
@@ -31,6 +33,7 @@ export const attachments = {
   dropHint: 'PDF, images, Office documents, text and code · 10 MB each, 25 MB total',
   adding: (count: number) => `Adding ${formatCount(count, 'file')}…`,
   unavailable: 'Files cannot be added right now.',
+  tooMany: (limit: number) => `This message can carry up to ${limit} files. Remove some to send it.`,
 } as const
 
 export const browser = {

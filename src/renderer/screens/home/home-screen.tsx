@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { useLocation } from 'react-router'
+import { useLocation, useNavigate } from 'react-router'
 import { errMessage } from '../../../shared/err-message.ts'
 import {
   ASSISTANT_PROFILES,
@@ -29,24 +29,30 @@ const STARTING_POINTS = ASSISTANT_PROFILES.map(({ id, label, description }) => (
   description,
 }))
 
-/** "New task" opens this route with another `fresh` marker, and the screen then starts over. */
+/**
+ * "New task" opens this route with another `fresh` marker, and the screen then starts over. The palette opens it without
+ * one to put in a prompt, and everything else stays.
+ */
 export function HomeRoute() {
-  return <HomeScreen key={useLocation().state?.fresh} />
+  const { fresh } = useLocation().state ?? {}
+  const [shown, setShown] = useState(fresh)
+  if (fresh && fresh !== shown) setShown(fresh)
+  return <HomeScreen key={shown} />
 }
 
 /** Where every task starts. */
 function HomeScreen() {
   // The task has its id before it exists: a message may only carry files that were stored under its own task.
   const [conversationId] = useState(() => crypto.randomUUID())
-  const [pickerError, setPickerError] = useState<{ title: string; detail: string }>()
-  const [promptsLoaded, setPromptsLoaded] = useState(0)
+  const [pickerError, setPickerError] = useState<{ title: string; reason: string }>()
   const location = useLocation()
+  const navigate = useNavigate()
   const choices = useTaskChoices()
   const task = useStartTask(conversationId, choices)
   useStartRequest()
 
   const reportAs = (title: string) => (failure?: unknown) =>
-    setPickerError(failure === undefined ? undefined : { title, detail: errMessage(failure) })
+    setPickerError(failure === undefined ? undefined : { title, reason: errMessage(failure) })
   const attachments = useAttachments(conversationId, reportAs(COPY.home.attachError))
 
   const start = ({ text }: { text: string }) => task.start({ text, attachments: attachments.list })
@@ -55,7 +61,7 @@ function HomeScreen() {
     choices.setProfileId(id)
     if (readDraft(DRAFT_KEY).trim()) return
     writeString(DRAFT_KEY, assistantProfile(id)?.starterPrompt ?? '')
-    setPromptsLoaded(count => count + 1)
+    navigate('/', { replace: true })
   }
 
   const contextControls = (
@@ -105,7 +111,8 @@ function HomeScreen() {
           <ModelAccessPrompt refused={task.needsAccount} />
           <Composer
             // A new composer takes the focus, so that the person can write on behind a prompt that was put in.
-            key={`${location.key}:${promptsLoaded}`}
+            key={location.key}
+            caret={location.state?.caret}
             draftKey={DRAFT_KEY}
             minRows={3}
             attachments={attachments.list}

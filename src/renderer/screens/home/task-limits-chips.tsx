@@ -7,6 +7,7 @@ import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import { IconTooltip } from '../../foundation/kit/popups/tooltip.tsx'
 import { MISSION_SPEND_CHOICES_MICRO_USD, MISSION_TIME_CHOICES_MS } from '../../foundation/settings/index.ts'
 import { ComposerSelect } from '../../workspace/composer/composer-select.tsx'
+import { returnToMessageField } from '../../workspace/composer/message-field.ts'
 import type { TaskChoices } from './use-task-choices.ts'
 
 const TIMES = MISSION_TIME_CHOICES_MS.map(value => ({ value, label: formatMissionTimeChoice(value) }))
@@ -15,10 +16,15 @@ const SPENDS = MISSION_SPEND_CHOICES_MICRO_USD.map(value => ({ value, label: for
 /** Limits on time and spend, which make the task a mission. */
 export function TaskLimitsChips({ choices, disabled }: { choices: TaskChoices; disabled: boolean }) {
   const { limits, setLimits, limitsEngaged, setLimitsEngaged } = choices
+  function engage(engaged: boolean): void {
+    setLimitsEngaged(engaged)
+    // The button that was pressed goes.
+    returnToMessageField()
+  }
   if (!limitsEngaged) {
     return (
       <IconTooltip label={COPY.mission.limitsHint}>
-        <Button variant="ghost" size="sm" disabled={disabled} onClick={() => setLimitsEngaged(true)}>
+        <Button variant="ghost" size="sm" disabled={disabled} onClick={() => engage(true)}>
           <Gauge />
           {COPY.mission.limits}
         </Button>
@@ -42,7 +48,7 @@ export function TaskLimitsChips({ choices, disabled }: { choices: TaskChoices; d
         disabled={disabled}
         onChange={spendCapMicroUsd => setLimits({ ...limits, spendCapMicroUsd })}
       />
-      <IconButton label={COPY.mission.remove} disabled={disabled} onClick={() => setLimitsEngaged(false)}>
+      <IconButton label={COPY.mission.remove} disabled={disabled} onClick={() => engage(false)}>
         <X className="size-3.5" />
       </IconButton>
     </fieldset>

@@ -7,11 +7,12 @@ export const taskPath = (conversationId: string): string => `/conversation/${con
 /** The task that the screen shows, if it shows one. */
 export const useOpenTaskId = (): string | undefined => useMatch('/conversation/:id/*')?.params.id
 
-/** Returns the action "New task": an empty home screen, also when the person is on it already. */
+/** Returns the action "New task": the home screen as it was left, or from there an empty one. */
 export function useStartFreshTask(): () => void {
   const navigate = useNavigate()
+  const isHome = useMatch('/') !== null
   return useCallback(() => {
-    writeString(STORAGE_KEYS.composerDraftNewTask, '')
+    if (isHome) writeString(STORAGE_KEYS.composerDraftNewTask, '')
     void navigate('/', { state: { fresh: Date.now() } })
-  }, [navigate])
+  }, [navigate, isHome])
 }

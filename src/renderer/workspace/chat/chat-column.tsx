@@ -26,7 +26,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
       conversationId={conversation.id}
       disabled={chat.pending || chat.picking}
       onImported={actions.addAttachments}
-      onError={actions.showFailure}
+      onError={actions.showRefusedFiles}
     >
       <Transcript {...task} actions={actions} scroll={scroll} />
       <SelectionActions disabled={running} onAsk={actions.ask} />

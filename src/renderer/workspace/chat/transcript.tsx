@@ -1,10 +1,10 @@
-import { type ReactNode, useMemo } from 'react'
+import { Fragment, type ReactNode, useMemo } from 'react'
 import { useNavigate } from 'react-router'
 import { isWorking } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { UserMessage } from '../../conversation/message/user-message.tsx'
 import type { OptimisticUserMessage } from '../../conversation/stream/thread-stream-store.ts'
-import { bucketByTurn } from '../../conversation/stream/turn-buckets.ts'
+import { bucketByTurn, type TurnBucket } from '../../conversation/stream/turn-buckets.ts'
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { Turn } from '../../conversation/turn/turn.tsx'
 import { TurnFrame } from '../../conversation/turn/turn-frame.tsx'
@@ -50,35 +50,48 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
     onOpenResults: props.onOpenResults,
   }
 
-  return (
-    <ScrollingColumn scroll={scroll} atBottom={isDelivered(last, mission)}>
-      {snapshot.version === 0 && <Preparing />}
-      {buckets.map(
-        (bucket, index) =>
-          index >= firstDrawn && (
-            <Turn
-              key={bucket.turnId}
-              {...bucket}
-              conversationId={conversation.id}
-              cwd={cwd}
-              priorCheckpoint={buckets[index - 1]?.items.findLast(item => item.type === 'missionCheckpoint')}
-              onOpenArtifact={props.onOpenArtifact}
-              onOpenSettings={openSettings}
-              {...(bucket === last && ofLastTurn)}
-            />
-          ),
-      )}
-      {snapshot.optimistic.map(message => (
+  /** One that failed stays between the turns where it was written, so that the end belongs to what came later. */
+  const provisionalMessages = (after: TurnBucket | undefined, before?: TurnBucket) =>
+    snapshot.optimistic
+      .filter(({ createdAt }) => createdAt >= startOf(after, 0) && createdAt < startOf(before, Infinity))
+      .map(message => (
         <ProvisionalMessage
           key={message.clientMessageId}
           message={message}
           cwd={cwd}
           onDismiss={stream.dropOptimistic}
         />
-      ))}
+      ))
+
+  return (
+    <ScrollingColumn scroll={scroll} atBottom={isDelivered(last, mission)}>
+      {snapshot.version === 0 && <Preparing />}
+      {buckets.map(
+        (bucket, index) =>
+          index >= firstDrawn && (
+            <Fragment key={bucket.turnId}>
+              {provisionalMessages(buckets[index - 1], bucket)}
+              <Turn
+                {...bucket}
+                conversationId={conversation.id}
+                cwd={cwd}
+                priorCheckpoint={buckets[index - 1]?.items.findLast(
+                  item => item.type === 'missionCheckpoint',
+                )}
+                onOpenArtifact={props.onOpenArtifact}
+                onOpenSettings={openSettings}
+                {...(bucket === last && ofLastTurn)}
+              />
+            </Fragment>
+          ),
+      )}
+      {provisionalMessages(last)}
     </ScrollingColumn>
   )
 }
+
+const startOf = (bucket: TurnBucket | undefined, otherwise: number): number =>
+  bucket?.turn?.startedAt ?? bucket?.items[0]?.createdAt ?? otherwise
 
 /**
  * The column is placed by the width of the container around the scroller, as the composer below it is. A scroll bar

@@ -1,4 +1,5 @@
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
+import { COPY } from '../../foundation/copy/index.ts'
 import { storageKeyFor, writeString } from '../../foundation/storage/index.ts'
 import { composedFrom, partsOf } from '../composer/composed-message.ts'
 import { readDraft } from '../composer/draft.ts'
@@ -14,7 +15,8 @@ import { useSend } from './use-send.ts'
 export function useChat(conversationId: string, stream: ThreadStream, onBubble: () => void) {
   const draftKey = storageKeyFor.composerDraftConversation(conversationId)
   const sender = useSend(conversationId, stream, onBubble)
-  const attachments = useAttachments(conversationId, sender.showFailure)
+  const showRefusedFiles = (failure?: unknown) => sender.showFailure(failure, COPY.home.attachError)
+  const attachments = useAttachments(conversationId, showRefusedFiles)
   const lastMessage = lastUserMessage(stream.snapshot)
   const edit = useEdit(draftKey, attachments, lastMessage)
 
@@ -39,7 +41,8 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
     pickAttachments: attachments.pick,
     addAttachments: attachments.add,
     removeAttachment: (artifactId: string) => attachments.remove(artifactId),
-    showFailure: sender.showFailure,
+    showRefusedFiles,
+    dismissFailure: () => sender.showFailure(),
     /** Puts a refused first message into the composer, if that is empty: the home screen no longer has it. */
     takeBack({ parts }: TaskHandoff): void {
       if (readDraft(draftKey).trim() || attachments.list.length > 0) return

@@ -4,7 +4,9 @@ import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { TASK_STOPPED } from '../../conversation/message/message-content.ts'
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { useProviderKeyStatus } from '../../foundation/account/index.ts'
+import { COPY } from '../../foundation/copy/index.ts'
 import { mutatePath } from '../../foundation/link/index.ts'
+import { messageField } from '../composer/message-field.ts'
 
 interface OutgoingMessage {
   clientMessageId: string
@@ -17,16 +19,22 @@ interface OutgoingMessage {
 const isSendable = (part: MessagePart) =>
   part.type === 'text' || part.type === 'artifact' || part.type === 'ref'
 
+export interface ChatFailure {
+  title: string
+  reason: string
+}
+
 /** The calls that send to a task and stop it, and the one failure that the footer shows of them. */
 export function useSend(conversationId: string, stream: ThreadStream, onBubble: () => void) {
   const { providerReady } = useProviderKeyStatus()
   const [pending, setPending] = useState(false)
-  const [error, setError] = useState<string>()
+  const [error, setError] = useState<ChatFailure>()
   const [needsAccount, setNeedsAccount] = useState(false)
   // `pending` changes only with the next render, too late to refuse a second press in the same moment.
   const inFlight = useRef(false)
 
-  const showFailure = (failure?: unknown) => setError(failure === undefined ? undefined : errMessage(failure))
+  const showFailure = (failure?: unknown, title: string = COPY.conversation.sendErrorTitle) =>
+    setError(failure === undefined ? undefined : { title, reason: errMessage(failure) })
 
   function showBubble({ clientMessageId, parts }: OutgoingMessage): void {
     stream.pushOptimistic(clientMessageId, parts)
@@ -51,6 +59,8 @@ export function useSend(conversationId: string, stream: ThreadStream, onBubble: 
 
   /** One at a time. Returns whether it was sent. */
   async function sendAlone(deliver: () => Promise<boolean>): Promise<boolean> {
+    // What was pressed to send may go: a suggestion, a retry or the toolbar over selected text.
+    messageField()?.focus()
     if (inFlight.current) return false
     if (!providerReady) {
       setNeedsAccount(true)

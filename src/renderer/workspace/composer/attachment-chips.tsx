@@ -1,6 +1,7 @@
 import { Paperclip, X } from 'lucide-react'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
+import { returnToMessageField } from './message-field.ts'
 
 interface AttachmentChipsProps {
   attachments: readonly ArtifactRef[]
@@ -24,7 +25,10 @@ export function AttachmentChips({ attachments, onRemove }: AttachmentChipsProps)
             size="icon-xs"
             aria-label={`Remove ${name}`}
             className="text-muted-foreground"
-            onClick={() => onRemove(id)}
+            onClick={() => {
+              onRemove(id)
+              returnToMessageField()
+            }}
           >
             <X />
           </Button>

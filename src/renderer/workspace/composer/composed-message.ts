@@ -1,5 +1,11 @@
-import type { ArtifactRef, MessagePart } from '../../../shared/tasks/message-parts.ts'
-import { messageText } from '../../../shared/tasks/message-parts.ts'
+import {
+  type ArtifactRef,
+  MAX_MESSAGE_CHARS,
+  MAX_MESSAGE_PARTS,
+  type MessagePart,
+  messageText,
+} from '../../../shared/tasks/message-parts.ts'
+import { COPY } from '../../foundation/copy/index.ts'
 
 /** A message as it stands in the composer. */
 export interface ComposedMessage {
@@ -16,3 +22,10 @@ export const composedFrom = (parts: readonly MessagePart[]): ComposedMessage => 
   text: messageText(parts),
   attachments: parts.flatMap(part => (part.type === 'artifact' ? [part.artifact] : [])),
 })
+
+/** Why a message is too much to be sent; undefined when it is not. */
+export function excessOf({ text, attachments }: ComposedMessage): string | undefined {
+  if (text.length > MAX_MESSAGE_CHARS) return COPY.conversation.tooLong(MAX_MESSAGE_CHARS)
+  const room = text ? MAX_MESSAGE_PARTS - 1 : MAX_MESSAGE_PARTS
+  return attachments.length > room ? COPY.attachments.tooMany(room) : undefined
+}

@@ -5,6 +5,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '../../foundation/kit/choices/select.tsx'
+import { messageField } from './message-field.ts'
 
 interface ComposerSelectProps<Value> {
   label: string
@@ -33,7 +34,14 @@ export function ComposerSelect<Value extends string | number>(props: ComposerSel
       >
         <SelectValue />
       </SelectTrigger>
-      <SelectContent aria-label={label} side="top" align={align} alignItemWithTrigger={false}>
+      <SelectContent
+        aria-label={label}
+        side="top"
+        align={align}
+        alignItemWithTrigger={false}
+        // Letters typed on the trigger would choose another value.
+        finalFocus={messageField}
+      >
         {choices.map(choice => (
           <SelectItem key={choice.value} value={choice.value}>
             <span>

@@ -2,13 +2,16 @@ import { type KeyboardEvent, memo, type ReactNode, useEffect, useRef } from 'rea
 import { BRAND } from '../../../shared/brand.ts'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { Textarea } from '../../foundation/kit/fields/textarea.tsx'
 import { writeString } from '../../foundation/storage/index.ts'
 import { DictationControl } from '../dictation/dictation-control.tsx'
 import { useDictation } from '../dictation/use-dictation.ts'
 import { AttachmentChips } from './attachment-chips.tsx'
+import { excessOf } from './composed-message.ts'
 import { readDraft, type Submit, submitDraft, useDraft } from './draft.ts'
 import { withTranscript } from './draft-text.ts'
+import { MESSAGE_FIELD_ID, returnToMessageField } from './message-field.ts'
 import { type ModelChoice, ModelTierControl } from './model-tier-control.tsx'
 import { type ComposerOptions, ComposerOptionsMenu } from './options-menu.tsx'
 import { SendButton, StopButton } from './send-buttons.tsx'
@@ -20,6 +23,8 @@ const MAX_ROWS = 10
 interface ComposerProps extends ComposerOptions, ModelChoice {
   draftKey: string
   minRows: number
+  /** Where the caret stands when the composer appears; by default at the text's end. */
+  caret?: number
   placeholder?: string
   attachments: readonly ArtifactRef[]
   onRemoveAttachment: (artifactId: string) => void
@@ -36,20 +41,29 @@ interface ComposerProps extends ComposerOptions, ModelChoice {
 
 /** The one message field. It takes the focus when it appears; its host keeps the attachments and does the sending. */
 export const Composer = memo(function Composer(props: ComposerProps) {
-  const { draftKey, attachments, pending, onSubmit, running, placeholder = COPY.home.placeholder } = props
+  const { draftKey, caret, attachments, pending, onSubmit, running } = props
   const field = useRef<HTMLTextAreaElement>(null)
   const text = useDraft(draftKey)
   const setText = (next: string) => writeString(draftKey, next)
-  const hasMessage = text.trim() !== '' || attachments.length > 0
+  const message = { text: text.trim(), attachments }
+  const hasMessage = message.text !== '' || attachments.length > 0
+  const excess = excessOf(message)
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a later caret is meant for the next composer.
   useEffect(() => {
-    const end = field.current?.value.length ?? 0
+    const place = caret ?? field.current?.value.length ?? 0
     field.current?.focus()
-    field.current?.setSelectionRange(end, end)
+    field.current?.setSelectionRange(place, place)
   }, [])
 
   async function submit(): Promise<void> {
-    if (hasMessage && !pending && (await submitDraft(draftKey, onSubmit))) field.current?.focus()
+    if (hasMessage && !excess && !pending && (await submitDraft(draftKey, onSubmit))) field.current?.focus()
+  }
+
+  function stop(): void {
+    props.onInterrupt?.()
+    // The button goes when the turn has ended.
+    returnToMessageField()
   }
 
   const starters = useStarters(text, prompt => {
@@ -62,8 +76,9 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     disabled: pending,
     async onTranscript(transcript, sendNow) {
       setText(withTranscript(readDraft(draftKey), transcript))
-      if (sendNow && !pending) await submitDraft(draftKey, onSubmit)
+      if (sendNow && !pending && !excess) await submitDraft(draftKey, onSubmit)
     },
+    onEnd: returnToMessageField,
   })
   const dictating = dictation.state.phase !== 'idle'
 
@@ -85,10 +100,11 @@ export const Composer = memo(function Composer(props: ComposerProps) {
       {startersOpen && <StarterList {...starters} />}
       <Textarea
         ref={field}
+        id={MESSAGE_FIELD_ID}
         aria-label={`Message ${BRAND.name}`}
         aria-controls={startersOpen ? starters.id : undefined}
         aria-activedescendant={startersOpen ? starters.rowId(starters.highlighted) : undefined}
-        placeholder={placeholder}
+        placeholder={props.placeholder ?? COPY.home.placeholder}
         value={text}
         minRows={props.minRows}
         maxRows={MAX_ROWS}
@@ -97,10 +113,16 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         onKeyDown={onKeyDown}
         className="min-h-0 rounded-none bg-transparent px-4 pt-3.5 pb-1 leading-5 shadow-none outline-none"
       />
-      {dictation.error && (
-        <p role="alert" className="px-4 pt-1 text-destructive text-xs">
-          {dictation.error}
-        </p>
+      {excess && <Complaint>{excess}</Complaint>}
+      {dictation.failure && (
+        <Complaint>
+          {dictation.failure.text}
+          {dictation.failure.retry && (
+            <Button variant="link" size="xs" disabled={pending} onClick={dictation.failure.retry}>
+              Try again
+            </Button>
+          )}
+        </Complaint>
       )}
       <div className="flex flex-wrap items-center gap-1 p-2 pt-1.5 text-muted-foreground">
         <ComposerOptionsMenu {...props} disabled={pending || dictating} />
@@ -108,13 +130,13 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         <div className="ml-auto flex min-w-0 items-center gap-1">
           <ModelTierControl {...props} disabled={dictating} />
           <DictationControl {...dictation} disabled={pending} />
-          {running && <StopButton interrupting={props.interrupting} onClick={props.onInterrupt} />}
+          {running && <StopButton interrupting={props.interrupting} onClick={stop} />}
           {(!running || hasMessage) && (
             <SendButton
               label={props.sendLabel}
               quiet={dictating}
               pending={pending}
-              disabled={!hasMessage}
+              disabled={!hasMessage || excess !== undefined}
               onClick={submit}
             />
           )}
@@ -123,3 +145,11 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     </div>
   )
 })
+
+function Complaint({ children }: { children: ReactNode }) {
+  return (
+    <p role="alert" className="px-4 pt-1 text-destructive text-xs">
+      {children}
+    </p>
+  )
+}

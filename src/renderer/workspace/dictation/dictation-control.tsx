@@ -1,4 +1,4 @@
-import { ArrowUp, Mic, Square, X } from 'lucide-react'
+import { ArrowUp, Check, Mic, X } from 'lucide-react'
 import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { chordHint } from '../../foundation/shortcuts/index.ts'
@@ -39,7 +39,11 @@ export function DictationControl({
           </IconButton>
           <Waveform stream={recording ? capture.stream : undefined} />
           <span className="px-1 text-xs tabular-nums">
-            {capture ? <RecordingClock startedAt={capture.startedAt} running={recording} /> : 'Starting…'}
+            {capture ? (
+              <RecordingClock startedAt={capture.startedAt} running={recording} />
+            ) : (
+              `${phase === 'starting' ? 'Starting' : 'Transcribing'}…`
+            )}
           </span>
         </>
       )}
@@ -64,7 +68,7 @@ export function DictationControl({
           disabled={!recording}
           onClick={() => stop({ sendNow: false })}
         >
-          {recording ? <Square className="size-3 fill-current" /> : <Spinner />}
+          {recording ? <Check /> : <Spinner />}
         </IconButton>
       )}
       {phase !== 'idle' && (

@@ -1,5 +1,5 @@
 import { MAX_AUDIO_BYTES } from '../../../shared/accounts.ts'
-import { mutatePath } from '../../foundation/link/index.ts'
+import { mutatePath, ProcedureClientError } from '../../foundation/link/index.ts'
 import type { Recording } from './capture.ts'
 
 /** A multiple of 3, so that no slice is padded and all of them join into one Base64 text. */
@@ -14,6 +14,11 @@ export async function transcribe({ audio, durationMs }: Recording): Promise<stri
   const { text } = await mutatePath('audio.transcribe', { audioBase64, mimeType: audio.type, durationMs })
   return text
 }
+
+/** Whether the fault lay with the connection, the provider or the key, and not with the recording. */
+export const mayWorkLater = (error: unknown): boolean =>
+  error instanceof ProcedureClientError &&
+  !['BAD_REQUEST', 'PAYLOAD_TOO_LARGE'].includes(error.data?.code ?? '')
 
 function toBase64(bytes: Uint8Array): string {
   let encoded = ''

@@ -1,16 +1,28 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { NO_VOICE_KEY } from '../../../shared/accounts.ts'
+import { queryPath } from '../../foundation/link/index.ts'
 import { useStableActions } from '../use-stable-actions.ts'
-import { type Capture, microphoneError, startCapture } from './capture.ts'
-import { transcribe } from './transcribe.ts'
+import { type Capture, microphoneError, type Recording, startCapture } from './capture.ts'
+import { mayWorkLater, transcribe } from './transcribe.ts'
 
 type DictationState =
   | { phase: 'idle' | 'starting'; capture?: undefined }
-  | { phase: 'recording' | 'transcribing'; capture: Capture }
+  | { phase: 'recording'; capture: Capture }
+  /** Without a capture it is an earlier recording that is sent again. */
+  | { phase: 'transcribing'; capture?: Capture }
+
+interface DictationFailure {
+  text: string
+  /** Transcribes the same recording once more, if that may help. */
+  retry?: () => void
+}
 
 interface DictationOptions {
   disabled: boolean
   /** May send the message; dictation stays busy until it settles. */
   onTranscript: (text: string, sendNow: boolean) => Promise<void>
+  /** However it ended. */
+  onEnd: () => void
 }
 
 const IDLE: DictationState = { phase: 'idle' }
@@ -19,32 +31,55 @@ const IDLE: DictationState = { phase: 'idle' }
  * One dictation at a time, from the microphone to the transcript. Each has an abort signal of its own, so that what a
  * cancelled one still brings (the microphone, a transcript, a failure) never disturbs the next.
  */
-export function useDictation({ disabled, onTranscript }: DictationOptions) {
+export function useDictation({ disabled, ...options }: DictationOptions) {
   const [state, setState] = useState(IDLE)
-  const [error, setError] = useState<string>()
+  const [failure, setFailure] = useState<DictationFailure>()
   const current = useRef<{ abort: AbortController; sendNow: boolean }>(undefined)
-  const host = useStableActions({ onTranscript })
+  const host = useStableActions({ onTranscript: options.onTranscript, onEnd: options.onEnd })
 
-  async function start(): Promise<void> {
-    if (disabled || state.phase !== 'idle') return
-    const dictation = { abort: new AbortController(), sendNow: false }
+  function end(): void {
+    setState(IDLE)
+    host.onEnd()
+  }
+
+  async function dictate(take: (signal: AbortSignal) => Promise<Recording>, sendNow = false): Promise<void> {
+    const dictation = { abort: new AbortController(), sendNow }
     const { signal } = dictation.abort
     current.current = dictation
-    setError(undefined)
-    setState({ phase: 'starting' })
+    setFailure(undefined)
+    let recording: Recording | undefined
     try {
+      recording = await take(signal)
+      if (signal.aborted) return
+      const text = await transcribe(recording)
+      if (!signal.aborted) await host.onTranscript(text, dictation.sendNow)
+    } catch (error) {
+      const kept = mayWorkLater(error) ? recording : undefined
+      const retry = kept && (() => resend(kept, dictation.sendNow))
+      if (!signal.aborted) setFailure({ text: microphoneError(error), retry })
+    } finally {
+      if (!signal.aborted) end()
+    }
+  }
+
+  function start(): void {
+    if (disabled || state.phase !== 'idle') return
+    setState({ phase: 'starting' })
+    void dictate(async signal => {
+      // Asked first, so that nobody speaks for five minutes in vain.
+      if ((await queryPath('audio.status')).state === 'absent') throw new Error(NO_VOICE_KEY)
+      signal.throwIfAborted()
       const capture = await startCapture(signal)
       setState({ phase: 'recording', capture })
       const recording = await capture.recording
-      if (signal.aborted) return
-      setState({ phase: 'transcribing', capture })
-      const text = await transcribe(recording)
-      if (!signal.aborted) await host.onTranscript(text, dictation.sendNow)
-    } catch (failure) {
-      if (!signal.aborted) setError(microphoneError(failure))
-    } finally {
-      if (!signal.aborted) setState(IDLE)
-    }
+      if (!signal.aborted) setState({ phase: 'transcribing', capture })
+      return recording
+    })
+  }
+
+  function resend(recording: Recording, sendNow: boolean): void {
+    setState({ phase: 'transcribing' })
+    void dictate(async () => recording, sendNow)
   }
 
   function stop({ sendNow }: { sendNow: boolean }): void {
@@ -56,7 +91,7 @@ export function useDictation({ disabled, onTranscript }: DictationOptions) {
 
   function cancel(): void {
     current.current?.abort.abort()
-    setState(IDLE)
+    end()
   }
 
   // Not in the shortcut registry: this chord is Control on every platform, and goes by the physical key.
@@ -80,7 +115,7 @@ export function useDictation({ disabled, onTranscript }: DictationOptions) {
     }
   }, [])
 
-  return { state, error, start, stop, cancel }
+  return { state, failure, start, stop, cancel }
 }
 
 export type Dictation = ReturnType<typeof useDictation>

@@ -6,6 +6,8 @@ import { cn } from '../cn.ts'
 interface ErrorBannerProps {
   /** A plain sentence for a person. */
   title: string
+  /** Why, in another such sentence. */
+  reason?: string
   /** The failure's own message, folded away. */
   detail?: string | null
   onRetry?: () => void
@@ -18,6 +20,7 @@ interface ErrorBannerProps {
 /** The interface's one shape for a failure. */
 export function ErrorBanner({
   title,
+  reason,
   detail,
   onRetry,
   retryLabel = 'Try again',
@@ -33,6 +36,7 @@ export function ErrorBanner({
       )}
     >
       <p className="wrap-anywhere select-text font-medium">{title}</p>
+      {reason && <p className="wrap-anywhere select-text">{reason}</p>}
       {detail && (
         <details className="group text-xs">
           <summary className="flex w-fit items-center gap-1 rounded-sm">

@@ -1,11 +1,12 @@
 import { type Dirent, readdirSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import * as z from 'zod'
 import { inFolder } from '../../../node/path-guard/in-folder.ts'
 import type { ToolResult } from '../../contracts.ts'
 import type { ToolContext } from '../../safety/tool-context.ts'
-import { denialText } from './read-refusals.ts'
+import { denialText, failure } from './read-refusals.ts'
 
 /** Past this many rows no further folder is entered. */
 const MAX_ROWS = 5000
@@ -45,12 +46,25 @@ export async function listDirTool(args: ListDirArgs, { cwd, guard }: ToolContext
   const { path } = verdict
   const top = path.endsWith('/') ? path : `${path}/`
   const rows: string[] = []
-  await walk(top, args.depth ?? 1)
-  const text = rows.length === 0 ? `${path} is empty.` : `${path}\n${rows.join('\n')}`
-  return { success: true, text, paths: [path] }
+  let isCut = false
+  const answer = (success: boolean, text: string): ToolResult => ({ success, text, paths: [path] })
+  try {
+    if (!(await stat(path)).isDirectory()) return answer(false, `${path} is not a folder.`)
+    await walk(top, args.depth ?? 1)
+    if (rows.length === 0) {
+      const isEmpty = sortedEntries(top).length === 0
+      return answer(
+        true,
+        isEmpty ? `${path} is empty.` : `${path} holds only links, and hidden or closed files.`,
+      )
+    }
+  } catch (error) {
+    return failure(error, args.path)
+  }
+  if (isCut) rows.push(`… stopped at ${rows.length} rows; some folders were not entered`)
+  return answer(true, `${path}\n${rows.join('\n')}`)
 
   async function walk(folder: string, depth: number): Promise<void> {
-    if (depth === 0 || rows.length > MAX_ROWS) return
     for (const [at, entry] of sortedEntries(folder).entries()) {
       // Other tasks go on between two folders, and within a large one.
       if (at % ENTRIES_AT_ONCE === 0) await setImmediate()
@@ -60,22 +74,25 @@ export async function listDirTool(args: ListDirArgs, { cwd, guard }: ToolContext
       const row = entryPath.slice(top.length)
       if (entry.isFile()) rows.push(row)
       if (!entry.isDirectory()) continue
-      rows.push(`${row}/`)
-      if (!SKIPPED_DIRECTORIES.has(entry.name)) await walk(`${entryPath}/`, depth - 1)
+      const index = rows.push(`${row}/`) - 1
+      if (depth === 1 || SKIPPED_DIRECTORIES.has(entry.name)) continue
+      if (rows.length > MAX_ROWS) isCut = true
+      else {
+        await walk(`${entryPath}/`, depth - 1).catch(() => {
+          rows[index] = `${row}/ (cannot be read)`
+        })
+      }
     }
   }
 }
 
-/** A folder that cannot be read counts as empty, and so does one that was swapped for a link after it was checked. */
+/** Throws for a folder that cannot be read, and for one that was swapped for a link after it was checked. */
 function sortedEntries(path: string): Dirent[] {
-  try {
-    const entries = inFolder(path, folder =>
-      folder === resolve(path) ? readdirSync('.', { withFileTypes: true }) : [],
-    )
-    return entries.sort(byName)
-  } catch {
-    return []
-  }
+  const entries = inFolder(path, folder => {
+    if (folder !== resolve(path)) throw new Error('it was exchanged for a link')
+    return readdirSync('.', { withFileTypes: true })
+  })
+  return entries.sort(byName)
 }
 
 export const byName = (a: Dirent, b: Dirent): number => (a.name < b.name ? -1 : 1)

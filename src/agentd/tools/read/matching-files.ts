@@ -1,10 +1,11 @@
 import { isAscii } from 'node:buffer'
-import { close, fstat, open, read } from 'node:fs'
+import { close, type Dirent, fstat, open, read } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { type PathGuard, SAFE_READ_FLAGS } from '../../../node/path-guard/path-guard.ts'
 import { byName, SKIPPED_DIRECTORIES } from './list-dir.ts'
+import type { PassedOver } from './passed-over.ts'
 
 export const MAX_SEARCH_FILE_BYTES = 4_000_000
 const MAX_SEARCH_FILES = 20_000
@@ -22,39 +23,52 @@ export interface FileSearch {
   guard: PathGuard
   /** Runs the matching under a time limit, since the model's pattern may backtrack for ever. */
   inTime: <T>(job: () => T) => T
+  passedOver: PassedOver
 }
 
-/** The text files under a path with a line that the pattern matches, in the order of their names. */
+/**
+ * The text files under a path with a line that the pattern matches, in the order of their names. Fails when there is
+ * nothing at the path, or nothing that may be read.
+ */
 export async function* filesThatMatch(target: string, search: FileSearch): AsyncGenerator<string> {
-  const { glob, guard, inTime } = search
-  let searched = 0
-  for await (const batch of inBatches(filesUnder(target))) {
+  const { glob, guard, inTime, passedOver } = search
+  const found = await stat(target)
+  if (!found.isDirectory() && !found.isFile()) throw new Error('it is neither a file nor a folder')
+  const files = found.isFile()
+    ? [target]
+    : filesIn(target, await readdir(target, { withFileTypes: true }), passedOver)
+  let left = MAX_SEARCH_FILES
+  for await (const batch of inBatches(files)) {
     const named = glob ? inTime(() => batch.filter(path => glob.test(path))) : batch
     const readable = named.filter(path => guard.check(path, 'read').ok)
-    const { matching, read } = await lookThrough(readable.slice(0, MAX_SEARCH_FILES - searched), search)
-    yield* matching
-    searched += read
-    if (searched >= MAX_SEARCH_FILES) return
+    passedOver.add('files that are closed to you', named.length - readable.length)
+    yield* await lookThrough(readable.slice(0, left), search)
+    left -= readable.length
+    if (left < 0) {
+      passedOver.limit = MAX_SEARCH_FILES
+      return
+    }
   }
 }
 
-async function* filesUnder(path: string): AsyncGenerator<string> {
-  const found = await stat(path).catch(() => undefined)
-  if (found?.isDirectory()) yield* filesIn(path)
-  else if (found?.isFile()) yield path
-}
-
-async function* filesIn(folder: string): AsyncGenerator<string> {
-  // A folder that cannot be read counts as empty.
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+async function* filesIn(folder: string, entries: Dirent[], passedOver: PassedOver): AsyncGenerator<string> {
   for (const entry of entries.sort(byName)) {
     const path = join(folder, entry.name)
     if (entry.isFile()) yield path
-    else if (entry.isDirectory() && !SKIPPED_DIRECTORIES.has(entry.name)) yield* filesIn(path)
+    else if (entry.isSymbolicLink()) passedOver.add('links')
+    else if (!entry.isDirectory()) continue
+    else if (SKIPPED_DIRECTORIES.has(entry.name)) passedOver.add(`folders named ${entry.name}`)
+    else {
+      const inner = await readdir(path, { withFileTypes: true }).catch(() => undefined)
+      if (inner) yield* filesIn(path, inner, passedOver)
+      else passedOver.add(UNREADABLE)
+    }
   }
 }
 
-async function* inBatches(paths: AsyncIterable<string>): AsyncGenerator<string[]> {
+const UNREADABLE = 'files and folders that cannot be read'
+
+async function* inBatches(paths: AsyncIterable<string> | Iterable<string>): AsyncGenerator<string[]> {
   let batch: string[] = []
   for await (const path of paths) {
     batch.push(path)
@@ -67,8 +81,8 @@ async function* inBatches(paths: AsyncIterable<string>): AsyncGenerator<string[]
 
 async function lookThrough(
   paths: readonly string[],
-  { pattern, inTime }: FileSearch,
-): Promise<{ matching: string[]; read: number }> {
+  { pattern, inTime, passedOver }: FileSearch,
+): Promise<string[]> {
   const matching = new Set<string>()
   let texts: { path: string; text: string }[] = []
   let length = 0
@@ -82,15 +96,19 @@ async function lookThrough(
       }
     })
   }
-  let read = 0
   const waiting = paths.values()
   const readOn = async () => {
     const buffer = Buffer.allocUnsafe(64 * 1024)
     for (const path of waiting) {
-      const bytes = await readBytes(path, buffer).catch(() => undefined)
-      if (!bytes) continue
-      read++
-      if (bytes.includes(0)) continue
+      const bytes = await readBytes(path, buffer).catch(() => UNREADABLE)
+      if (typeof bytes === 'string') {
+        passedOver.add(bytes)
+        continue
+      }
+      if (bytes.includes(0)) {
+        passedOver.add('files that are not text')
+        continue
+      }
       // Most source is plain ASCII, which needs no decoding.
       const text = bytes.toString(isAscii(bytes) ? 'latin1' : 'utf8')
       texts.push({ path, text })
@@ -100,7 +118,7 @@ async function lookThrough(
   }
   await Promise.all(Array.from({ length: READERS }, readOn))
   match()
-  return { matching: paths.filter(path => matching.has(path)), read }
+  return paths.filter(path => matching.has(path))
 }
 
 const files = {
@@ -110,14 +128,14 @@ const files = {
   close: promisify(close),
 }
 
-/** A file's bytes, in the given buffer when they fit; nothing for what is too large or no file. */
-async function readBytes(path: string, buffer: Buffer): Promise<Buffer | undefined> {
+/** A file's bytes, in the given buffer when they fit, or the kind of files that it is passed over with. */
+async function readBytes(path: string, buffer: Buffer): Promise<Buffer | string> {
   const file = await files.open(path, SAFE_READ_FLAGS)
   try {
     const { bytesRead } = await files.read(file, buffer, 0, buffer.length, 0)
     if (bytesRead < buffer.length) return buffer.subarray(0, bytesRead)
     const { size } = await files.fstat(file)
-    if (size > MAX_SEARCH_FILE_BYTES) return undefined
+    if (size > MAX_SEARCH_FILE_BYTES) return 'files larger than 4 MB'
     const whole = Buffer.allocUnsafe(size)
     return whole.subarray(0, (await files.read(file, whole, 0, size, 0)).bytesRead)
   } finally {

@@ -20,7 +20,7 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
     const { handle, path, size } = await guard.openRead(args.path, cwd)
     try {
       if (size > MAX_READ_BYTES) {
-        const text = `${path} is ${size} bytes, which is too large to read in one go. Narrow it down with search, or read a line range with offset and limit.`
+        const text = `${path} is ${size} bytes, which is too large to read in one go. Narrow it down with search.`
         return { success: false, text, paths: [path] }
       }
       const lines = (await readOpened(handle)).toString().split('\n')

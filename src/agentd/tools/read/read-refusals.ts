@@ -5,13 +5,26 @@ import type { ToolResult } from '../../contracts.ts'
 export const denialText = (reason: string, path: string): string =>
   `Access to ${resolve(path)} is refused: ${reason}. This is a hard limit and cannot be granted for this run.`
 
-/** What the model reads when a file could not be opened; the path is as the model gave it. */
+/** What the model reads when a file or folder could not be opened; the path is as the model gave it. */
 export function failure(error: unknown, path: string): ToolResult {
   return { success: false, text: whyUnread(error, path), paths: [path] }
 }
 
 function whyUnread(error: unknown, path: string): string {
-  if (error instanceof PathGuardError) return denialText(error.message, error.path)
+  if (error instanceof PathGuardError) {
+    return error.code === 'not_a_regular_file'
+      ? `${path} is not a regular file. A folder is shown by list_dir.`
+      : denialText(error.message, error.path)
+  }
   const { code, message } = error as NodeJS.ErrnoException
-  return code === 'ENOENT' ? `${path} does not exist.` : `Could not read ${path}: ${message}`
+  switch (code) {
+    case 'ENOENT':
+    case 'ENOTDIR':
+      return `${path} does not exist.`
+    case 'EACCES':
+    case 'EPERM':
+      return `${path} is there, but the system does not let Orvo read it.`
+    default:
+      return `Could not read ${path}: ${message}`
+  }
 }

@@ -1,4 +1,5 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { LocalToolCallItem } from '../../../shared/daemon/thread-items.ts'
@@ -55,9 +56,13 @@ test('a file is read by numbered lines, as many as were asked for', async () => 
 
 test.each([
   ['gone.txt', 'gone.txt does not exist.'],
-  ['large.txt', 'W/large.txt is 1500001 bytes, which is too large to read in one go.'],
+  ['gone/a.txt', 'gone/a.txt does not exist.'],
+  [
+    'large.txt',
+    'W/large.txt is 1500001 bytes, which is too large to read in one go. Narrow it down with search.',
+  ],
   ['dangling', 'Access to W/dangling is refused: target is a symbolic link. This is a hard limit'],
-  ['folder', 'Access to W/folder is refused: descriptor is not a regular file. This is a hard limit'],
+  ['folder', 'folder is not a regular file. A folder is shown by list_dir.'],
   ['../user-data/app.sqlite', 'path is inside the denied subtree'],
   ['.env', 'credential-shaped path W/.env'],
 ])('reading %s fails with a sentence', async (path, sentence) => {
@@ -82,8 +87,43 @@ test('a listing goes as deep as asked, past large folders, and shows nothing tha
     'b/c/d',
     'node_modules/',
   ])
-  expect((await use('list_dir', { path: 'a.txt' })).text).toBe('W/a.txt is empty.')
-  expect(await use('list_dir', { path: '..' })).toMatchObject({ success: false })
+})
+
+test.each([
+  ['list_dir', { path: 'empty' }, true, 'W/empty is empty.'],
+  ['list_dir', { path: 'hidden' }, true, 'W/hidden holds only links, and hidden or closed files.'],
+  ['list_dir', { path: 'a.txt' }, false, 'W/a.txt is not a folder.'],
+  ['list_dir', { path: 'gone' }, false, 'gone does not exist.'],
+  ['list_dir', { path: '..' }, false, /^reaches outside every workspace root/],
+  ['search', { pattern: 'b', path: 'gone' }, false, 'gone does not exist.'],
+  ['search', { pattern: 'b', path: 'a.txt/b' }, false, 'a.txt/b does not exist.'],
+  ['search', { pattern: 'b', path: 'pipe' }, false, 'Could not read pipe: it is neither a file nor a folder'],
+] as const)('%s with %o says "none" only when it has looked', async (name, input, success, text) => {
+  write({ 'a.txt': 'a', 'hidden/.a': '', 'hidden/.env': '' })
+  mkdirSync(join(thread.workspace, 'empty'))
+  execFileSync('mkfifo', [join(thread.workspace, 'pipe')])
+  expect(await use(name, input)).toEqual({ success, text: expect.stringMatching(text) })
+})
+
+test.skipIf(process.getuid?.() === 0)('a folder that may not be read is no empty one', async () => {
+  write({ 'closed/a': 'a', 'b/c/a': 'a' })
+  const closed = [join(thread.workspace, 'closed'), join(thread.workspace, 'b/c')]
+  for (const folder of closed) chmodSync(folder, 0)
+  const refusal = { success: false, text: 'closed is there, but the system does not let Orvo read it.' }
+  expect(await use('list_dir', { path: 'closed' })).toEqual(refusal)
+  expect(await use('search', { pattern: 'a', path: 'closed' })).toEqual(refusal)
+  expect((await use('list_dir', { path: 'b', depth: 2 })).text).toBe('W/b\nc/ (cannot be read)')
+  expect((await use('search', { pattern: 'a' })).text).toBe(
+    'No match for /a/ under W.\nNot searched: files and folders that cannot be read (2).',
+  )
+  for (const folder of closed) chmodSync(folder, 0o700)
+})
+
+test('a search says where it stopped among very many files', async () => {
+  write(Object.fromEntries(Array.from({ length: 20_001 }, (_, at) => [`${at}`, 'a'])))
+  expect((await use('search', { pattern: 'b' })).text).toBe(
+    'No match for /b/ under W.\nStopped after 20000 files. Narrow it down with path or glob.',
+  )
 })
 
 test('a search shows matching lines with their neighbours, in the order of the files', async () => {
@@ -102,10 +142,10 @@ test('a search shows matching lines with their neighbours, in the order of the f
   symlinkSync('b.txt', join(thread.workspace, 'link.txt'))
   expect(await use('search', { pattern: 'need.e$', context_lines: 1 })).toEqual({
     success: true,
-    text: 'W/a/a.txt:1:needle\nW/b.txt-1-one\nW/b.txt:2:two needle\nW/b.txt-3-three\nW/latin.txt:1:n\ufffdedle needle',
+    text: 'W/a/a.txt:1:needle\nW/b.txt-1-one\nW/b.txt:2:two needle\nW/b.txt-3-three\nW/latin.txt:1:n\ufffdedle needle\nNot searched: files larger than 4 MB (1), files that are closed to you (1), files that are not text (1), folders named dist (1), links (1).',
   })
   const only = await use('search', { pattern: 'needle', case_insensitive: true, glob: '*.md' })
-  expect(only.text).toBe('W/a/b.md:1:Needle')
+  expect(only.text).toBe('W/a/b.md:1:Needle\nNot searched: folders named dist (1), links (1).')
   expect((await use('search', { pattern: 'needle', path: 'a/a.txt' })).text).toBe('W/a/a.txt:1:needle')
   expect((await use('search', { pattern: 'needle', max_results: 2 })).text).toMatch(
     /^(W.*\n){2}… stopped at 2 matches$/,

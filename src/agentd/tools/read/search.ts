@@ -7,7 +7,8 @@ import type { ToolContext } from '../../safety/tool-context.ts'
 import { globToRegExp } from './glob.ts'
 import { filesThatMatch, MAX_SEARCH_FILE_BYTES } from './matching-files.ts'
 import { MatchingTimeError, matchingTime } from './matching-time.ts'
-import { denialText } from './read-refusals.ts'
+import { PassedOver } from './passed-over.ts'
+import { denialText, failure } from './read-refusals.ts'
 
 const DEFAULT_SEARCH_MAX_RESULTS = 100
 
@@ -39,19 +40,22 @@ export async function searchTool(args: SearchArgs, { cwd, guard }: ToolContext):
   const hits = new Hits(pattern, args.context_lines ?? 0, args.max_results ?? DEFAULT_SEARCH_MAX_RESULTS)
   const glob = args.glob ? globToRegExp(args.glob) : undefined
   const inTime = matchingTime()
+  const passedOver = new PassedOver()
   try {
-    for await (const path of filesThatMatch(verdict.path, { pattern, glob, guard, inTime })) {
+    for await (const path of filesThatMatch(verdict.path, { pattern, glob, guard, inTime, passedOver })) {
       const lines = await readLines(path, guard)
       inTime(() => hits.collect(path, lines))
       if (hits.isFull) break
     }
   } catch (error) {
-    if (!(error instanceof MatchingTimeError)) throw error
+    if (!(error instanceof MatchingTimeError)) return failure(error, target)
     const text = `${error.message} Simplify it, or narrow the search down with path or glob.`
     return { success: false, text, paths: [] }
   }
-  const text = hits.text || `No match for /${args.pattern}/ under ${verdict.path}.`
-  return { success: true, text, paths: hits.paths }
+  const found = hits.text || `No match for /${args.pattern}/ under ${verdict.path}.`
+  // A search that stopped at its matches says so, and did not come to the rest.
+  const notes = hits.isFull ? [] : passedOver.notes
+  return { success: true, text: [found, ...notes].join('\n'), paths: hits.paths }
 }
 
 /** The file was found by its bare path; what is shown of it comes through the guard, with all its checks. */

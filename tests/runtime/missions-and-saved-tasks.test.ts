@@ -66,6 +66,56 @@ test('a Mission waits for a held action, also across a relaunch, and goes on wit
   await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
 })
 
+test.each(['before', 'after'])(
+  "a specialist's held action, answered %s its Mission's segment ends, does not keep that waiting",
+  async when => {
+    const orvo = await startRuntime()
+    const { approvals } = orvo.services
+    const { settings } = orvo.runtime
+    await settings.update({ agent: { ...settings.get().agent, approvalPolicy: 'always' } })
+    const task = await orvo.createTask({ mission })
+    const specialist = await orvo.createTask({ parentConversationId: task.id })
+    const working = pause()
+    const [report = [], ...end] = segment('complete')
+    orvo.service.model([working.here, ...report], [call('shell_command', { cmd: 'touch made.txt' })])
+    const answer = async (decision: 'hold' | 'deny') => {
+      await expect.poll(approvals.pending).toHaveLength(1)
+      for (const card of await approvals.pending()) await approvals.respond({ ...card, decision })
+      await specialist.idle()
+    }
+    await task.send('Do it all')
+    await working.reached
+    await specialist.send('Help')
+    await answer('hold')
+    orvo.service.model([say('Done without it.')], ...end)
+    if (when === 'before') await answer('deny')
+    working.release()
+    if (when === 'after') {
+      await expect.poll(task.summary).toMatchObject({ mission: { state: 'needs_you' } })
+      orvo.service.model([say('Done without it.')])
+      await answer('deny')
+    }
+    await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
+  },
+)
+
+test('after a crash of the daemon a Mission goes on, and a run that was cut short reads interrupted', async () => {
+  const orvo = await startRuntime()
+  const { savedTasks } = orvo.services
+  const task = await orvo.createTask({ mission })
+  const [running, working] = [pause(), pause()]
+  orvo.service.model([running.here], [working.here])
+  const { id } = await savedTasks.save({ conversationId: task.id, instruction: 'Sum up' })
+  await savedTasks.runNow(id)
+  await running.reached
+  await task.send('Do it all')
+  await working.reached
+  orvo.service.model(...segment('complete'))
+  await orvo.killDaemon()
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
+  expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'interrupted' }])
+})
+
 test('each run of a saved task is a new task, and its history tells how it ended', async () => {
   const orvo = await startRuntime()
   const source = await orvo.createTask({ title: 'Report' })

@@ -60,6 +60,7 @@ export class MainRuntime {
       afterFirstLink: () => this.#afterFirstLink(),
     })
     this.#tasks = wireTasks(this.#core, this.#capabilities, this.#daemon)
+    this.#daemon.link.onReady(() => this.#settleCutShortWork())
 
     const { db, credentials, devFixtures } = this.#core
     this.#retention = new RetentionService({ db, paths, log: logTo('retention.event') })
@@ -117,10 +118,17 @@ export class MainRuntime {
     void this.#capabilities.documentEngine.status()
   }
 
-  #afterFirstLink(): void {
+  /** What the end of the last daemon cut short goes on or is closed, whether that was a quit or a crash. */
+  #settleCutShortWork(): void {
     const { db, missionLoop } = this.#core
+    if (db.readOnly) return
+    this.#tasks.scheduler.closeInterruptedRuns()
+    missionLoop.takeUp()
+  }
+
+  #afterFirstLink(): void {
+    const { db } = this.#core
     if (!db.readOnly) {
-      missionLoop.start()
       this.#tasks.scheduler.start()
       attempt('retention.start_failed', () => this.#retention.start())
     }

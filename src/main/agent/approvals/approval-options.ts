@@ -15,7 +15,7 @@ export interface ApprovalOptions {
   presenter: ApprovalPresenter
   /** Hears how the person answered a held card: the task has to be brought back to it. */
   resume: (card: PresentedApproval, outcome: 'approved' | 'declined') => void
-  /** Hears of every card that becomes held, and of those that earlier runs left. */
-  onHeld?: (card: PresentedApproval) => void
+  /** Hears of every held card that was answered, or that can no longer be. */
+  onHeldClosed?: (card: PresentedApproval) => void
   log: AgentLog
 }

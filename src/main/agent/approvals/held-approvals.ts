@@ -71,7 +71,7 @@ export class HeldApprovals {
       log({ event: 'approval_hold_not_persisted', requestId, reason, detail: String(error) })
       return { decision: 'deny', reason: HOLD_UNAVAILABLE.notPersisted }
     }
-    this.#keep(card, expiresAt)
+    this.#held.set(requestId, { card, expiresAt })
     presenter.present(card)
     return {
       decision: 'hold',
@@ -85,7 +85,7 @@ export class HeldApprovals {
    * ends it.
    */
   answer(response: ApprovalResponse): AnswerReceipt | undefined {
-    const { db, log, resume } = this.#options
+    const { db, log, resume, onHeldClosed } = this.#options
     const { requestId, decision } = response
     const held = this.#held.get(requestId)
     if (!held) return undefined
@@ -120,6 +120,7 @@ export class HeldApprovals {
     } finally {
       // The card is settled. What could not be written down allows nothing, but brings the task back to ask again.
       resume(card, approved ? 'approved' : 'declined')
+      onHeldClosed?.(card)
     }
     return ACCEPTED
   }
@@ -132,7 +133,7 @@ export class HeldApprovals {
     const gone = new Set<string>()
     for (const { threadId, presented, expiresAt } of listHeldPendingEffects(db)) {
       if (belongsToTask(threadId)) {
-        this.#keep(presented, expiresAt)
+        this.#held.set(presented.requestId, { card: presented, expiresAt })
         cards.push(presented)
       } else gone.add(threadId)
     }
@@ -163,23 +164,11 @@ export class HeldApprovals {
     cards: PresentedApproval[],
     { reason, recordedAs }: { reason: string; recordedAs: 'cancelled' | 'invalidated' },
   ): void {
+    const { db, onHeldClosed } = this.#options
     for (const [requestId, card] of new Map(cards.map(card => [card.requestId, card]))) {
       this.#drop(requestId)
-      recordDecision(this.#options.db, card, { decision: 'deny', reason }, recordedAs)
-    }
-  }
-
-  #keep(card: PresentedApproval, expiresAt: number): void {
-    const { requestId } = card
-    this.#held.set(requestId, { card, expiresAt })
-    try {
-      this.#options.onHeld?.(card)
-    } catch (error) {
-      this.#options.log({
-        event: 'approval_hold_owner_notified_failed',
-        requestId,
-        detail: String(error),
-      })
+      recordDecision(db, card, { decision: 'deny', reason }, recordedAs)
+      onHeldClosed?.(card)
     }
   }
 

@@ -71,17 +71,17 @@ export function openRunForConversation(db: DbHandle, conversationId: string): Sa
   return row && toRun(row)
 }
 
-/** Closes the runs that the last quit left open, and returns their number. A live Mission goes on, and so its run. */
-export const reconcileInterruptedRuns = (db: DbHandle, at = now()): number =>
+/** Closes the open runs but for some, and returns their number. A live Mission goes on, and so its run. */
+export const reconcileInterruptedRuns = (db: DbHandle, except: string[], at = now()): number =>
   db
     .prepare(
       `UPDATE saved_task_runs SET finished_at = ?, outcome = 'interrupted'
-       WHERE finished_at IS NULL AND NOT EXISTS (
+       WHERE finished_at IS NULL AND id NOT IN (SELECT value FROM json_each(?)) AND NOT EXISTS (
          SELECT 1 FROM mission_runs
          WHERE mission_runs.conversation_id = saved_task_runs.conversation_id AND state IN ('running', 'needs_you')
        )`,
     )
-    .run(at).changes
+    .run(at, JSON.stringify(except)).changes
 
 const toRun = (row: Row): SavedTaskRun => ({
   id: reqText(row, 'id'),

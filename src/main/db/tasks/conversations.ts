@@ -90,9 +90,19 @@ export function ancestorsOf(db: DbHandle, id: string): string[] {
   return [...chain].slice(1)
 }
 
-/** The ids of the tasks that a task has created. */
-export const childTasks = (db: DbHandle, id: string): string[] =>
-  db.all('SELECT id FROM conversations WHERE parent_conversation_id = ?', id).map(row => reqText(row, 'id'))
+/** The ids of all tasks below a task. */
+export const descendantsOf = (db: DbHandle, id: string): string[] =>
+  db
+    .all(
+      `WITH RECURSIVE below (id) AS (
+         SELECT id FROM conversations WHERE parent_conversation_id = ?
+         UNION SELECT conversations.id FROM conversations JOIN below ON parent_conversation_id = below.id
+       )
+       SELECT id FROM below WHERE id <> ?`,
+      id,
+      id,
+    )
+    .map(row => reqText(row, 'id'))
 
 export interface ConversationFilter {
   projectId?: string | null

@@ -42,7 +42,7 @@ export class Approvals {
       db,
       presenter: cards,
       resume: (card, outcome) => this.#resumeHeldEffect(card, outcome),
-      onHeld: ({ threadId }) => events.raise('effectHeld', { threadId }),
+      onHeldClosed: ({ threadId }) => events.raise('heldEffectClosed', { threadId }),
       log,
     })
     this.service = {

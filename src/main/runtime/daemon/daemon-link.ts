@@ -5,7 +5,7 @@ import { rolloutFile } from '../../../node/rollout-file.ts'
 import type { Utilities } from '../../../platform/contract.ts'
 import type { RuntimeHealth } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
-import type { DaemonRequests } from '../../../shared/daemon/methods.ts'
+import type { DaemonRequests, InitializeResult } from '../../../shared/daemon/methods.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { AgentdClient } from '../../agent/agentd-client.ts'
 import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../../agent/agentd-supervisor.ts'
@@ -43,7 +43,8 @@ export class DaemonLink {
   #startPromise: Promise<void> | undefined
   #isStarting = false
   #isStopping = false
-  #hasLinked = false
+  /** What the latest daemon said of itself that was announced. */
+  #announced: InitializeResult | undefined
 
   constructor(options: DaemonLinkOptions) {
     this.#options = options
@@ -186,9 +187,12 @@ export class DaemonLink {
   #announceReady(): void {
     if (this.#isStopping) return
     this.health.set('healthy')
+    const { handshake } = this.client
+    // A retry that joins a restart gets here a second time for the same daemon.
+    if (handshake === this.#announced) return
     for (const listener of this.#readyListeners) listener()
-    if (!this.#hasLinked) this.#options.afterFirstLink()
-    this.#hasLinked = true
+    if (!this.#announced) this.#options.afterFirstLink()
+    this.#announced = handshake
   }
 
   #onCrash(report: CrashReport): void {

@@ -1,5 +1,5 @@
 import { errMessage } from '../../../shared/err-message.ts'
-import { childTasks } from '../../db/index.ts'
+import { descendantsOf } from '../../db/index.ts'
 import type { TaskEvents } from '../events/task-events.ts'
 import { log } from '../logging.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
@@ -13,7 +13,7 @@ export interface SpecialistsOptions extends ExecutionSources {
 /** Work that a task has handed on ends with it: else it would go on costing money after Stop, for nobody. */
 export function stopSpecialistsWithTheirLeader({ events, sender, ...sources }: SpecialistsOptions): void {
   events.on('taskStopped', ({ conversationId }) => {
-    for (const id of childTasks(sources.db, conversationId)) {
+    for (const id of descendantsOf(sources.db, conversationId)) {
       if (taskExecutionState(sources, id).idle) continue
       sender
         .interrupt(id)

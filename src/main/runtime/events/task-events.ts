@@ -20,8 +20,8 @@ export interface TaskEventMap {
   usageCharged: OfThread & { microUsd: number }
   /** The thread begins to wait for the person's answer to a live card, or its last live card is gone. */
   approvalWaiting: OfThread & { waiting: boolean }
-  /** An action was stored for the person to answer later. */
-  effectHeld: OfThread
+  /** The person has answered an action that was held, or can no longer do so. A message that this led to is queued. */
+  heldEffectClosed: OfThread
   /** Somebody has put a message straight into the thread's queue. */
   messageQueued: OfThread
   /** The daemon would not start the oldest message of a queue. The message is still there. */

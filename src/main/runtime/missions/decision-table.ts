@@ -11,7 +11,7 @@ export interface DecisionContext extends TurnEnding {
   reported: boolean
   /** A model request was refused for lack of budget. */
   spendRefused: boolean
-  /** An action is held until the person answers. */
+  /** An action of the Mission or of its children is held until the person answers. */
   heldPending: boolean
   at: number
 }

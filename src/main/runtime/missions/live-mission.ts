@@ -8,8 +8,6 @@ export interface LiveMission {
   segment?: OpenSegment
   /** Since the last segment began, a model request of the Mission or its children was refused for lack of budget. */
   spendRefused: boolean
-  /** Since the last segment began, an action of the Mission or its children was held for the person. */
-  heldPending: boolean
   spendSincePublish: number
 }
 

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import type { ExecutionEvent } from '../../../shared/ipc/execution-events.ts'
 import { messageText } from '../../../shared/tasks/message-parts.ts'
 import type { MissionCheckpoint } from '../../../shared/tasks/missions.ts'
+import { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
+import { commandRequest } from '../../agent/approvals/command-request.fixture.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import {
   clearQueuedTurns,
@@ -43,8 +45,21 @@ function setUp() {
       log: () => {},
       now: (): number => mission.time,
     })
+  const nothing = () => {}
+  const bridge = new ApprovalBridge({
+    db,
+    presenter: { present: nothing, presentMany: nothing, dismiss: nothing },
+    resume: nothing,
+    onHeldClosed: () => mission.loop.noteHeldEffectClosed(),
+    log: nothing,
+  })
   const mission = {
     db,
+    bridge,
+    hold(threadId: string) {
+      bridge.setThreadContext(threadId, { attended: false })
+      void bridge.requestCommandApproval(commandRequest('touch a', { threadId }))
+    },
     events,
     time: 0,
     loop: launch(),
@@ -53,7 +68,7 @@ function setUp() {
     relaunch(beforeStart = () => {}) {
       mission.loop = launch()
       beforeStart()
-      mission.loop.start()
+      mission.loop.takeUp()
     },
     segment(report?: Partial<MissionCheckpoint>, ending = COMPLETED, meanwhile = () => {}) {
       const { loop } = mission
@@ -73,7 +88,7 @@ function setUp() {
 type Mission = ReturnType<typeof setUp>
 const events: Record<string, (mission: Mission) => void> = {
   nothing: () => {},
-  hold: ({ loop }) => loop.noteHeldEffect(CHILD),
+  hold: ({ hold }) => hold(CHILD),
   refusal: ({ loop }) => loop.noteSpendRefused(CHILD),
   cap: ({ loop }) => loop.noteUsage(CHILD, 50_000),
   stop: ({ loop }) => loop.noteStopped('mission'),
@@ -181,13 +196,29 @@ test("a child's spending counts, is published by the cent, and is held to the ca
   expect(loop.snapshot('child')).toBeNull()
 })
 
+test.each<[Partial<MissionCheckpoint> | undefined, string, number]>([
+  [undefined, 'running', 1],
+  [{ status: 'complete' }, 'completed', 0],
+  [{ status: 'needs_user' }, 'needs_you', 0],
+])(
+  'once the last held action of a child is closed, the report %j leaves a Mission %s',
+  (report, state, next) => {
+    const mission = setUp()
+    mission.segment(report, COMPLETED, () => mission.hold(CHILD))
+    expect([mission.run()?.state, mission.queued()]).toEqual(['needs_you', []])
+    mission.bridge.cancelThreadHolds(CHILD, 'It was deleted.')
+    expect([mission.run()?.state, mission.queued().length]).toEqual([state, next])
+  },
+)
+
 test('a relaunch continues a Mission, but not past a held action or its deadline', () => {
   const mission = setUp()
   mission.relaunch()
   expect(mission.queued()).toEqual(['Continue the Mission from where the last segment stopped.'])
-  mission.relaunch(() => mission.loop.noteHeldEffect(THREAD))
+  mission.relaunch(() => mission.hold(CHILD))
   mission.relaunch()
   expect(mission.run()).toMatchObject({ state: 'needs_you', segments: 0 })
+  expect(mission.queued()).toEqual([])
   mission.time = DEADLINE
   mission.relaunch()
   expect(mission.run()).toMatchObject({ state: 'partial_time', endedReason: 'wall clock' })

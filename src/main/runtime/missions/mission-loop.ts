@@ -13,8 +13,11 @@ import {
   countQueuedTurns,
   type DbHandle,
   deleteQueuedTurn,
+  descendantsOf,
   enqueueQueuedTurn,
+  getConversation,
   getMissionRun,
+  listHeldPendingEffects,
   listLiveMissionRuns,
   listQueuedTurns,
   type MissionRun,
@@ -37,6 +40,8 @@ import type { TurnEnding } from './turn-ending.ts'
 /** A live Mission's spending reaches the interface in steps of a cent, not with every answer of the model. */
 const SPEND_PUBLISH_MICRO_USD = 10_000
 
+const NO_FAILURE: TurnEnding = { outcome: 'completed', error: null }
+
 export interface MissionLoopOptions {
   db: DbHandle
   conversationForThread: (threadId: string) => string | undefined
@@ -51,8 +56,8 @@ export interface MissionLoopOptions {
  * what the segment took and decides whether the Mission goes on, waits for the person or ends. Spending, work time and
  * held actions count for the whole tree: the Mission's task and the tasks that it created.
  *
- * It has no timer. The limits are looked at when a segment ends and at a relaunch; in between, the model proxy keeps
- * each request within the budget.
+ * It has no timer. The limits are looked at when a segment ends and when a daemon starts; in between, the model proxy
+ * keeps each request within the budget.
  */
 export class MissionLoop {
   readonly #db: DbHandle
@@ -68,13 +73,14 @@ export class MissionLoop {
     this.#now = options.now ?? now
   }
 
-  /** Takes up the Missions that the last quit cut short. One that waits for the person goes on waiting. */
-  start(): void {
+  /** Takes up the Missions that were cut short with the last daemon, by a quit or a crash. */
+  takeUp(): void {
     const at = this.#now()
     for (const run of listLiveMissionRuns(this.#db)) {
       this.#dropQueuedContinuation(run)
       if (at >= run.wallDeadlineAt) this.#finish(run, PAST_DEADLINE)
       else if (run.state === 'running') this.#resume(run, at)
+      else this.#reconsider(run)
     }
   }
 
@@ -104,9 +110,9 @@ export class MissionLoop {
     if (live) live.spendRefused = true
   }
 
-  noteHeldEffect(threadId: string): void {
-    const live = this.#liveForThread(threadId)
-    if (live) live.heldPending = true
+  /** Whose action it was does not matter: its task may have been deleted, and then belongs to no Mission any more. */
+  noteHeldEffectClosed(): void {
+    for (const run of listLiveMissionRuns(this.#db)) if (run.state === 'needs_you') this.#reconsider(run)
   }
 
   noteThreadRunning(threadId: string, running: boolean): void {
@@ -136,7 +142,6 @@ export class MissionLoop {
       spendAtStart: run.spendMicroUsd,
     }
     live.spendRefused = false
-    live.heldPending = false
     if (run.state === 'needs_you')
       setMissionState(this.#db, run.id, 'running', { endedAt: null, endedReason: null })
     this.#publish(run.id)
@@ -153,7 +158,7 @@ export class MissionLoop {
     const run = this.#ownLiveRun(threadId)
     const live = run && this.#live.get(run.conversationId)
     if (!run || live?.segment?.turnId !== turnId) return
-    const { segment, spendRefused, heldPending } = live
+    const { segment, spendRefused } = live
     const at = this.#now()
     const activeMs = live.clock.read(at)
     const reported = segment.checkpoint !== undefined
@@ -171,7 +176,7 @@ export class MissionLoop {
       spendMicroUsd: run.spendMicroUsd - segment.spendAtStart,
       checkpoint,
     })
-    this.#decide(run.id, { ...ending, checkpoint, reported, spendRefused, heldPending, at })
+    this.#decide(run.id, { ...ending, checkpoint, reported, spendRefused, at })
   }
 
   /** Nothing else would ever start the segment, and the Mission would read as running for good. */
@@ -198,22 +203,45 @@ export class MissionLoop {
       if (isContinuation(parts)) deleteQueuedTurn(this.#db, id)
   }
 
-  /** The daemon has failed the turn that the quit cut short; it counts as a segment that ended without a report. */
+  /** The daemon has failed the turn that was cut short; it counts as a segment that ended without a report. */
   #resume(run: MissionRun, at: number): void {
-    const ending: TurnEnding = { outcome: 'completed', error: null }
-    const checkpoint = synthesizeCheckpoint(ending, run.lastCheckpoint)
+    const { segment } = this.#ensureLive(run)
+    if (segment) {
+      // Only the daemon crashed. The segment counts, or work that always crashes it would go on for ever.
+      this.noteTurnEnded(segment.threadId, segment.turnId, NO_FAILURE)
+      return
+    }
+    const checkpoint = synthesizeCheckpoint(NO_FAILURE, run.lastCheckpoint)
     setMissionState(this.#db, run.id, 'running', { lastCheckpoint: checkpoint })
-    const { heldPending } = this.#ensureLive(run)
-    this.#decide(run.id, { ...ending, checkpoint, reported: false, spendRefused: false, heldPending, at })
+    this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: false, spendRefused: false, at })
   }
 
-  #decide(runId: string, context: DecisionContext): void {
+  /** Decides anew on a Mission that waits for the person, who may have answered all that it waited for. */
+  #reconsider(run: MissionRun): void {
+    const { conversationId, lastCheckpoint: checkpoint } = run
+    const thread = threadForConversation(this.#db, conversationId)
+    const isArchived = getConversation(this.#db, conversationId)?.archivedAt !== null
+    // A queued message, such as one that tells of the answer, takes the Mission up by itself.
+    if (!checkpoint || !thread || isArchived || countQueuedTurns(this.#db, thread.id) > 0) return
+    const { spendRefused } = this.#ensureLive(run)
+    this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: true, spendRefused, at: this.#now() })
+  }
+
+  #decide(runId: string, context: Omit<DecisionContext, 'heldPending'>): void {
     const run = getMissionRun(this.#db, runId)
     if (!run) return
-    const decision = decide(run, context)
+    const decision = decide(run, { ...context, heldPending: this.#hasHeldEffect(run) })
     if (decision.state === 'running') this.#continue(run, context.checkpoint)
     else if (decision.state === 'needs_you') this.#pause(run, decision)
     else this.#finish(run, decision)
+  }
+
+  /** Of the Mission's task or one below it. */
+  #hasHeldEffect({ conversationId }: MissionRun): boolean {
+    return [conversationId, ...descendantsOf(this.#db, conversationId)].some(id => {
+      const threadId = threadForConversation(this.#db, id)?.id
+      return threadId !== undefined && listHeldPendingEffects(this.#db, { threadId }).length > 0
+    })
   }
 
   #continue(run: MissionRun, checkpoint: MissionCheckpoint): void {
@@ -223,6 +251,7 @@ export class MissionLoop {
       this.#finish(run, { state: 'failed', reason: 'the task lost its execution thread' })
       return
     }
+    setMissionState(this.#db, id, 'running', { endedReason: null })
     this.#publish(id)
     // A message that waits in the queue is the next segment's input.
     if (countQueuedTurns(this.#db, thread.id) > 0) return
@@ -317,7 +346,7 @@ export class MissionLoop {
       const at = this.#now()
       const clock = new ActiveClock(run.activeMs, at)
       clock.setAsleep(this.#asleep, at)
-      live = { clock, spendRefused: false, heldPending: false, spendSincePublish: 0 }
+      live = { clock, spendRefused: false, spendSincePublish: 0 }
       this.#live.set(run.conversationId, live)
     }
     return live

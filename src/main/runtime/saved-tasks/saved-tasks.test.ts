@@ -115,19 +115,21 @@ test('a paused task runs on request only, and a run that a quit cut short reads 
   })
   await savedTasks.runNow(savedTaskId)
   await expect(savedTasks.runNow(savedTaskId)).rejects.toThrow('That run has already started.')
-  launch().start()
+  launch().closeInterruptedRuns()
   await vi.advanceTimersByTimeAsync(2 * DAY)
   expect(await savedTasks.runs(savedTaskId)).toMatchObject([{ outcome: 'interrupted', error: null }])
 })
 
-test("a run that is asked for before the scheduler starts is not taken for one of the last launch's", async () => {
-  const { launch, savedTasks, save } = setUp()
+test('a run that waits for the daemon to begin is not taken for one that ended with the last', async () => {
+  const { launch, threads, savedTasks, save } = setUp()
   const { id } = await save()
   await savedTasks.runNow(id)
   vi.setSystemTime(NINE - 1000)
   const scheduler = launch()
-  await scheduler.runNow(id)
-  scheduler.start()
+  threads.send.mockReturnValueOnce(new Promise(() => {}))
+  void scheduler.runNow(id)
+  await vi.advanceTimersByTimeAsync(0)
+  scheduler.closeInterruptedRuns()
   expect(await savedTasks.runs(id)).toMatchObject([{ outcome: null }, { outcome: 'interrupted' }])
 })
 

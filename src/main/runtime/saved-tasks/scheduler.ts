@@ -39,7 +39,8 @@ export class SavedTaskScheduler {
   #timer: NodeJS.Timeout | undefined
   #running = false
   #stopped = false
-  #isReconciled = false
+  /** The runs whose first turn is still being asked for. */
+  readonly #starting = new Set<string>()
   #unsubscribe = () => {}
 
   constructor(options: SavedTaskSchedulerOptions) {
@@ -51,7 +52,6 @@ export class SavedTaskScheduler {
     this.#stopped = false
     // Timers stand still while the machine sleeps: after a night, ours would be late by that night.
     this.#unsubscribe = this.#options.power.on('resume', () => this.refresh())
-    this.#reconcileOnce()
     this.refresh()
   }
 
@@ -74,23 +74,15 @@ export class SavedTaskScheduler {
   async runNow(savedTaskId: string): Promise<{ conversationId: string }> {
     const task = requireSavedTask(this.#db, savedTaskId)
     const at = now()
-    const run = this.#claim(task, at, at)
+    const run = claimRun(this.#db, task, at, at)
     if (!run) throw new Error('That run has already started.')
     return this.#execute(task, run)
   }
 
-  /** Closes the runs that the last quit left open. It would close this launch's too, so it comes before the first. */
-  #reconcileOnce(): void {
-    if (this.#isReconciled) return
-    const count = reconcileInterruptedRuns(this.#db)
-    this.#isReconciled = true
+  /** Closes the runs that ended with the last daemon. One that waits for the new daemon to begin is none of them. */
+  closeInterruptedRuns(): void {
+    const count = reconcileInterruptedRuns(this.#db, [...this.#starting])
     if (count > 0) this.#options.log({ event: 'saved_task.runs_reconciled', count })
-  }
-
-  #claim(task: SavedTaskRecord, scheduledFor: number, at: number): SavedTaskRun | undefined {
-    // The page is up before the daemon, so a run can be asked for before `start`.
-    this.#reconcileOnce()
-    return claimRun(this.#db, task, scheduledFor, at)
   }
 
   async #tick(): Promise<void> {
@@ -114,7 +106,7 @@ export class SavedTaskScheduler {
 
   async #runDue(task: SavedTaskRecord, at: number): Promise<void> {
     const { log } = this.#options
-    const run = this.#claim(task, task.nextRunAt ?? at, at)
+    const run = claimRun(this.#db, task, task.nextRunAt ?? at, at)
     if (!run) return
     const lateMs = at - run.scheduledFor
     if (lateMs > GRACE_MS) {
@@ -128,6 +120,7 @@ export class SavedTaskScheduler {
   /** Resolves once the instruction is sent. The run stays open until the new task's turn ends. */
   async #execute(task: SavedTaskRecord, run: SavedTaskRun): Promise<{ conversationId: string }> {
     const { conversations, threads } = this.#options
+    this.#starting.add(run.id)
     try {
       const { id: conversationId, threadId } = await conversations.create({
         id: randomUUID(),
@@ -151,6 +144,8 @@ export class SavedTaskScheduler {
     } catch (error) {
       finishRun(this.#db, run.id, 'failed', errMessage(error) || 'The run could not be started.')
       throw error
+    } finally {
+      this.#starting.delete(run.id)
     }
   }
 }

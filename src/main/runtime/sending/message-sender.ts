@@ -79,13 +79,14 @@ export class MessageSender {
         if (!threadId) return { quiescedInMs: 0 }
         // The daemon will say so too, but what works for the turn must not begin anything in the meantime.
         if (threads.statusOf(threadId) === 'running') threads.setStatus(threadId, 'interrupting')
+        // Comes first: a Mission that still counted as live would go on once its cards are closed.
+        events.raise('taskStopped', { conversationId, threadId })
         // A write that fails must not keep the agent at work.
         attempt('queue.clear_failed', () => clearQueuedTurns(db, threadId), { threadId })
         model.proxy.cancelThread(threadId)
         attempt('approval.close_failed', () => approvals.closeCards(threadId, 'The task was stopped.'), {
           threadId,
         })
-        events.raise('taskStopped', { conversationId, threadId })
         return link.client.request('turn/interrupt', { threadId })
       },
     )

@@ -66,7 +66,7 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
     log: logTo('mission.event'),
   })
   bindMissions(missionLoop, events, platform.power)
-  // Only now: a Mission has to hear of the cards that earlier runs left waiting.
+  // Only now: a Mission has to hear when the card that it waits for has expired.
   if (!db.readOnly) approvals.hydrateApprovalContexts(threads.ids())
 
   return {

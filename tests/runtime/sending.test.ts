@@ -99,6 +99,44 @@ test('a failed turn is told in our words, holds the queue back, and can be retri
   })
 })
 
+test('a request goes on before the messages that wait behind its failure', async () => {
+  const { createTask, service, services } = await startRuntime()
+  const task = await createTask()
+  const held = pause()
+  service.model(
+    [held.here, call('list_dir', { path: '.' })],
+    fails(500, 'No.'),
+    [say('Done.')],
+    [say('Sent.')],
+  )
+  const started = await task.send('Work.')
+  await held.reached
+  await task.send('Report.', { source: 'manager' })
+  held.release()
+  await expect.poll(task.summary).toMatchObject({ status: 'error', queuedMessages: 1 })
+
+  const turnId = 'turnId' in started ? started.turnId : ''
+  const goOn = () =>
+    services.threads.continue({ conversationId: task.id, clientMessageId: randomUUID(), turnId })
+  expect(await goOn()).toMatchObject({ kind: 'started' })
+  await task.idle()
+  expect(task.stored()).toEqual(['Work.', 'Work.', 'Done.', 'Report.', 'Sent.'])
+  await expect(goOn()).rejects.toMatchObject({ code: 'CONFLICT' })
+})
+
+test('the cards of an attempt go with it', async () => {
+  const { createTask, service, services, runtime } = await startRuntime()
+  await runtime.settings.update({ agent: { attendedByDefault: false, approvalPolicy: 'always' } })
+  const task = await createTask()
+  service.model([call('shell_command', { cmd: 'echo a > a.txt' })], [say('Then not.')])
+  const started = await task.send('Work.')
+  await task.idle()
+  expect(await services.approvals.pending()).toHaveLength(1)
+  await task.send('Only look.', { replaceFromTurnId: 'turnId' in started ? started.turnId : '' })
+  expect(await services.approvals.pending()).toEqual([])
+  await task.idle()
+})
+
 test('remembered facts travel when the model lacks them, and only then', async () => {
   const { createTask, service, services } = await startRuntime()
   const task = await createTask()

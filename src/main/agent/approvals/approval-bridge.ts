@@ -201,6 +201,11 @@ export class ApprovalBridge {
     this.#grants.dropForTask(threadId, 'the task was stopped or deleted')
   }
 
+  /** For an attempt that another one replaces. */
+  cancelTurnHolds(turnId: string): void {
+    this.#held.cancelTurn(turnId, 'The attempt that asked for this was replaced.')
+  }
+
   #arbitrateVerified(
     request: CommandApprovalRequest | FileChangeApprovalRequest,
     fingerprint: string,

@@ -7,6 +7,7 @@ import type {
 } from '../../../shared/tasks/approvals.ts'
 import {
   cancelThreadPendingEffects,
+  cancelTurnPendingEffects,
   consumePendingEffect,
   declinePendingEffect,
   holdPendingEffect,
@@ -149,6 +150,14 @@ export class HeldApprovals {
       reason,
       recordedAs: 'cancelled',
     })
+  }
+
+  cancelTurn(turnId: string, reason: string): void {
+    const stored = cancelTurnPendingEffects(this.#options.db, turnId, reason)
+    this.#close(
+      stored.map(({ presented }) => presented),
+      { reason, recordedAs: 'cancelled' },
+    )
   }
 
   #invalidateExpiredHolds(): void {

@@ -112,6 +112,9 @@ function resolveOne(
 export const cancelThreadPendingEffects = (db: DbHandle, threadId: string, reason: string, at = now()) =>
   settleHeld(db, 'thread_id = ?', threadId, { state: 'cancelled', reason, at })
 
+export const cancelTurnPendingEffects = (db: DbHandle, turnId: string, reason: string, at = now()) =>
+  settleHeld(db, 'turn_id = ?', turnId, { state: 'cancelled', reason, at })
+
 export const invalidateExpiredPendingEffects = (db: DbHandle, reason: string, at = now()) =>
   settleHeld(db, 'expires_at <= ?', at, { state: 'invalidated', reason, at })
 

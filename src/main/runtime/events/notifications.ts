@@ -53,6 +53,8 @@ export function bindNotifications(options: NotificationOptions): void {
   })
   client.on('thread/rewound', ({ threadId, ...removed }) => {
     attempt('message.rewind_failed', () => deleteMessagesForTurns(db, threadId, removed.removedTurnIds))
+    for (const turnId of removed.removedTurnIds)
+      attempt('approval.rewind_failed', () => approvals.bridge.cancelTurnHolds(turnId), { threadId })
     streams.emit(threadId, { kind: 'rewound', ...removed })
     setStatus(threadId, 'idle')
   })

@@ -85,6 +85,8 @@ export interface RunningTurn {
   /** Messages that the person has added and the model has not read yet, oldest first. */
   steering: MessagePart[][]
   acceptingSteer: boolean
+  /** An approval card of the thread is open. */
+  awaitsPerson: boolean
 }
 
 /** One tool call of a model response. */

@@ -10,6 +10,7 @@ import { ChangeJournal } from './editing/change-journal.ts'
 import { guardianFixture } from './fixtures/switches.ts'
 import { prepareFolders } from './folders.ts'
 import { serveHandshake } from './handshake.ts'
+import { recordOf, stringOf } from './lenient-json.ts'
 import { serveModelStreams } from './model/stream-broker.ts'
 import { RpcPeer } from './rpc-peer.ts'
 import { fallbackExecutionConfig } from './threads/execution-config.ts'
@@ -94,6 +95,11 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   // first turn reports that.
   host.onNotification('initialized', () => void loadWork().catch(() => {}))
 
+  host.onNotification('approval/waiting', params => {
+    const { threadId, waiting } = recordOf(params)
+    const running = active.get(stringOf(threadId))
+    if (running) running.awaitsPerson = waiting === true
+  })
   const undo: ChangeJournal['undo'] = (changeSetId, workspace) => journal.undo(changeSetId, workspace)
   const forget = async (threadId: string) => {
     guardian.clearThread(threadId)

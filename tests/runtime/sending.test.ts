@@ -157,7 +157,7 @@ test('remembered facts travel when the model lacks them, and only then', async (
 })
 
 test('a killed daemon fails its turn with a sentence, and the queue goes on with the next one', async () => {
-  const { createTask, service, killDaemon } = await startRuntime()
+  const { createTask, service, services, killDaemon } = await startRuntime()
   const task = await createTask()
   const held = pause()
   service.model([held.here], [say('Two.')], [say('Three.')])
@@ -172,6 +172,7 @@ test('a killed daemon fails its turn with a sentence, and the queue goes on with
   await task.send('Last.', { source: 'manager' })
   await task.idle()
   expect(task.stored()).toEqual(['Work.', 'Next.', 'Two.', 'Last.', 'Three.'])
+  expect((await services.conversations.snapshot(task.id)).turns[0]?.error).toMatch(/^The .* Send again to/)
 })
 
 test('a queued message that the daemon had already taken is stored, and not run again', async () => {

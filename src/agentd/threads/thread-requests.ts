@@ -1,3 +1,4 @@
+import { ENDING_SENTENCES } from '../../shared/daemon/ending-sentences.ts'
 import type { DaemonRequests } from '../../shared/daemon/methods.ts'
 import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
 import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
@@ -13,8 +14,6 @@ import type { RolloutLogs } from './rollout-log.ts'
 import { recordsOf } from './shorten-log.ts'
 import type { ThreadCache } from './thread-cache.ts'
 import { endOpenItems, isOpen } from './timeline.ts'
-
-const RESTARTED = 'The execution runtime restarted before this turn finished. Send again to continue.'
 
 /** The handlers of a group of methods; each reads its own parameters. */
 export type Handlers<M extends keyof DaemonRequests> = {
@@ -125,15 +124,16 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       const cutShort = [...state.turns.values()].filter(
         turn => isOpen(turn) && active.get(threadId)?.turnId !== turn.id,
       )
+      const error = ENDING_SENTENCES.restarted
       for (const turn of cutShort) {
         appendUnreadInput(insistentStore, state, turn.id)
-        const ending = { status: 'interrupted', reason: RESTARTED } as const
+        const ending = { status: 'interrupted', reason: error } as const
         endOpenItems(insistentStore, state, { turnId: turn.id }, ending)
-        insistentStore.putTurn(state, { ...turn, status: 'failed', completedAt: now(), error: RESTARTED })
+        insistentStore.putTurn(state, { ...turn, status: 'failed', completedAt: now(), error })
         insistentStore.publish(threadId, 'turn/error', {
           threadId,
           turnId: turn.id,
-          message: RESTARTED,
+          message: error,
           willRetry: false,
         })
       }

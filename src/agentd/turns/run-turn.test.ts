@@ -9,7 +9,7 @@ import { runTurn } from './run-turn.ts'
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
 afterEach(() => void vi.useRealTimers())
 
-const cases: [string, Partial<ExecutionConfig>, object, string][] = [
+const cases: [string, Partial<ExecutionConfig> & { awaitsPerson?: true }, object, string][] = [
   ['task', {}, { status: 'failed', error: 'The turn stopped at its 10-minute safety limit.' }, 'error'],
   [
     'mission',
@@ -21,9 +21,21 @@ const cases: [string, Partial<ExecutionConfig>, object, string][] = [
     },
     'idle',
   ],
+  [
+    'task that asks the person',
+    { awaitsPerson: true },
+    {
+      status: 'interrupted',
+      endCause: 'approval_held',
+      error: 'This turn stopped at a question that is waiting for you.',
+    },
+    'idle',
+  ],
 ]
-test.each(cases)('after ten minutes the turn of a %s is over', async (_, config, ending, status) => {
+test.each(cases)('after ten minutes the turn of a %s is over', async (_, given, ending, status) => {
+  const { awaitsPerson = false, ...config } = given
   const { state, turn, running, services } = aTurn(config)
+  running.awaitsPerson = awaitsPerson
   const work = async ({ signal }: { signal: AbortSignal }) => {
     vi.advanceTimersByTime(10 * 60_000 - 1)
     expect(running.acceptingSteer).toBe(true)
@@ -59,6 +71,7 @@ function aTurn(config?: Partial<ExecutionConfig>) {
     done: Promise.resolve(),
     steering: [],
     acceptingSteer: true,
+    awaitsPerson: false,
   }
   const services = {
     recoveryReady: Promise.resolve(),

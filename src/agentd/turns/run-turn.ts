@@ -10,7 +10,7 @@ import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
 import { continuationNote } from './continuation.ts'
 import { appendSteeringInput } from './provider-history.ts'
 import { revertDiscardedChanges } from './rewind.ts'
-import { badEnding } from './turn-ending.ts'
+import { ApprovalEndedTurn, badEnding } from './turn-ending.ts'
 
 /** A turn as its work sees it. */
 export interface TurnRun {
@@ -76,7 +76,9 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
     ending = { status: 'completed', usage }
   } catch (error) {
     const isMission = state.config.mission !== undefined
-    ending = badEnding(error, { interrupted: interrupted.aborted, timedOut, isMission })
+    // The main process then keeps the card, and its answer brings the task back.
+    const failure = timedOut && running.awaitsPerson ? new ApprovalEndedTurn('approval_held') : error
+    ending = badEnding(failure, { interrupted: interrupted.aborted, timedOut, isMission })
   }
   clearTimeout(deadline)
   endTurn(services, request, { ...turn, ...ending, completedAt: now() })

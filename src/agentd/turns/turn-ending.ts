@@ -1,3 +1,4 @@
+import { ENDING_SENTENCES } from '../../shared/daemon/ending-sentences.ts'
 import { RpcCallError } from '../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../shared/daemon/threads.ts'
 import { errMessage } from '../../shared/err-message.ts'
@@ -33,10 +34,11 @@ export function badEnding(failure: unknown, { timedOut, isMission, ...stop }: Tu
   const interrupted =
     stop.interrupted ||
     (failure instanceof ModelStreamError && failure.message === 'the turn was interrupted')
-  const endCause =
-    failure instanceof ApprovalEndedTurn
+  const endCause = interrupted
+    ? undefined
+    : failure instanceof ApprovalEndedTurn
       ? failure.endCause
-      : timedOut && !interrupted && isMission
+      : timedOut && isMission
         ? 'safety_limit'
         : undefined
   return {
@@ -49,9 +51,9 @@ export function badEnding(failure: unknown, { timedOut, isMission, ...stop }: Tu
 }
 
 function sentenceFor(failure: unknown, { interrupted, timedOut, isMission }: TurnStop): string {
-  if (interrupted) return 'Stopped safely. You can continue from this thread.'
-  if (!timedOut) return errMessage(failure) || 'The turn failed.'
+  if (interrupted) return ENDING_SENTENCES.stopped
+  if (!timedOut || failure instanceof ApprovalEndedTurn) return errMessage(failure) || 'The turn failed.'
   return isMission
     ? 'This segment reached its safety boundary. The Mission will continue if its limits allow.'
-    : 'The turn stopped at its 10-minute safety limit.'
+    : ENDING_SENTENCES.timedOut
 }

@@ -47,6 +47,7 @@ export function turnRequests(
       done: Promise.resolve(),
       steering: [],
       acceptingSteer: true,
+      awaitsPerson: false,
     }
     active.set(state.thread.id, running)
     running.done = runTurn(options, { state, turn, input, context: recordOf(context), running })

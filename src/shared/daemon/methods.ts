@@ -116,6 +116,8 @@ export interface HostNotifications {
   'model/stream/event': { streamId: string; event: unknown }
   'model/stream/end': { streamId: string }
   'model/stream/error': { streamId: string; message: string; status?: number }
+  /** The first card that the person can answer has opened in a thread, or the last one has gone. */
+  'approval/waiting': Thread & { waiting: boolean }
 }
 
 /** Requests from the daemon to the main process: method, parameters, result. */

@@ -1,3 +1,4 @@
+import { isEndingSentence } from '../../../shared/daemon/ending-sentences.ts'
 import { RpcError } from '../../../shared/daemon/rpc.ts'
 import type { DisplayTurn, TurnRecord } from '../../../shared/daemon/threads.ts'
 import { DISK_FULL, isDiskFull } from '../../../shared/ipc/storage-failures.ts'
@@ -9,8 +10,11 @@ type Ending = Pick<TurnRecord, 'errorStatus' | 'errorCode' | 'endCause'> & { err
 export function endingCopy({ error, errorStatus, errorCode, endCause }: Ending): ErrorCopy {
   if (isDiskFull(error)) return { message: DISK_FULL, action: 'retry' }
   // We refuse a model request with this code when its files cannot be sent, and say which.
-  const isOwnSentence = endCause !== undefined || errorCode === RpcError.InvalidParams
-  return isOwnSentence ? { message: error, action: 'none' } : providerErrorCopy(error, errorStatus, errorCode)
+  const isOwnSentence =
+    endCause !== undefined || errorCode === RpcError.InvalidParams || isEndingSentence(error)
+  return isOwnSentence
+    ? { message: error, action: 'retry' }
+    : providerErrorCopy(error, errorStatus, errorCode)
 }
 
 export function displayTurn({ errorStatus, errorCode, ...turn }: TurnRecord): DisplayTurn {

@@ -47,6 +47,7 @@ export function wireDaemon(
     onMissionSpendRefused: threadId => missionLoop.noteSpendRefused(threadId),
   })
   bindNotifications({ db, link, threads, streams, events, approvals, model, notifier })
+  events.on('approvalWaiting', waiting => link.client.notifyServer('approval/waiting', waiting))
   // Lets a harness that has attached a debugger crash the daemon.
   if (devFixtures) Object.assign(globalThis, { ostrelAgentd: link.supervisor })
   return { link, model }

@@ -13,7 +13,7 @@ import { firstValue } from '../../tests/harness/procedures.ts'
 import { type ReadyOrvo, startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
 import { inspect } from '../endurance/inspector.ts'
 import { median, report, timed } from '../runner.ts'
-import { type PlayedTask, playTask, seedTask } from './seed.ts'
+import { type PlayedTask, playTask, seedTasks } from './seed.ts'
 
 const TASKS = Number(process.env.ORVO_TASKS ?? 1500)
 const FEW_TASKS = 20
@@ -62,11 +62,12 @@ async function makeHome(name: string, played: PlayedTask): Promise<Home> {
   const path = join(folder, name)
   const orvo = await startReadyOrvo({ home: path, fixture: 'reply' })
   await orvo.end()
-  return { path, longTask: await seedTask(orvo.root, played, LONG), tasks: [] }
+  const [longTask = ''] = await seedTasks(orvo.root, played, { count: 1, times: LONG })
+  return { path, longTask, tasks: [] }
 }
 
 async function seed({ path, tasks }: Home, played: PlayedTask, count: number): Promise<void> {
-  for (let made = 0; made < count; made++) tasks.push(await seedTask(join(path, 'data'), played))
+  tasks.push(...(await seedTasks(join(path, 'data'), played, { count })))
 }
 
 async function measure(many: Home, few: Home) {

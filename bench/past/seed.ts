@@ -36,7 +36,7 @@ export async function playTask(home: string): Promise<PlayedTask> {
     for (let turn = 0; turn < TURNS; turn++) {
       orvo.service.model(
         [think('First I look around.'), call('list_dir', { path: '.' })],
-        [say('The oven was cold, and the dough had to wait. '.repeat(40))],
+        [say('The oven was cold, and the dough had to wait. '.repeat(20))],
       )
       await orvo.send(conversationId, `What of loaf ${turn}? ${'It has to be ready by noon. '.repeat(10)}`)
       await orvo.settled(conversationId)
@@ -52,39 +52,45 @@ export async function playTask(home: string): Promise<PlayedTask> {
 }
 
 /**
- * Adds a task to a data folder that the application has made and does not use now. The played task has happened
- * `times` over in it. Returns its id.
+ * Adds tasks to a data folder that the application has made and does not use now, and returns their ids. In each of
+ * them the played task has happened `times` over.
  */
-export async function seedTask(root: string, played: PlayedTask, times = 1): Promise<string> {
-  const [conversationId, threadId] = [uuidv7(), uuidv7()]
+export async function seedTasks(
+  root: string,
+  played: PlayedTask,
+  { count, times = 1 }: { count: number; times?: number },
+): Promise<string[]> {
   const db = openDb({ path: join(root, 'app.sqlite') })
-  startConversation(db, {
-    id: conversationId,
-    threadId,
-    title: `Task ${conversationId}`,
-    cwd: root,
-    createdByEntityId: LOCAL_USER_ID,
-    userEntityId: LOCAL_USER_ID,
-    agentEntityId: LOCAL_AGENT_ID,
-  })
-  for (let time = 0; time < times; time++) {
-    const renewed = withNewIds([played.conversationId, conversationId], [played.threadId, threadId])
-    appendFileSync(rolloutFile(join(root, 'rollouts'), threadId), renewed(played.log), { mode: 0o600 })
-    for (const { id, turnId, authorId, parts } of played.messages) {
-      const ids = { id: renewed(id), turnId: turnId && renewed(turnId), conversationId, threadId }
-      appendMessage(db, { ...ids, authorId, parts })
+  const files = new ArtifactStore(join(root, 'artifacts'), join(root, 'artifact-reveals'))
+  const ids = Array.from({ length: count }, () => uuidv7())
+  for (const conversationId of ids) {
+    const threadId = uuidv7()
+    startConversation(db, {
+      id: conversationId,
+      threadId,
+      title: `Task ${conversationId}`,
+      cwd: root,
+      createdByEntityId: LOCAL_USER_ID,
+      userEntityId: LOCAL_USER_ID,
+      agentEntityId: LOCAL_AGENT_ID,
+    })
+    for (let time = 0; time < times; time++) {
+      const renewed = withNewIds([played.conversationId, conversationId], [played.threadId, threadId])
+      appendFileSync(rolloutFile(join(root, 'rollouts'), threadId), renewed(played.log), { mode: 0o600 })
+      for (const { id, turnId, authorId, parts } of played.messages) {
+        const said = { id: renewed(id), turnId: turnId && renewed(turnId), authorId, parts }
+        appendMessage(db, { ...said, conversationId, threadId })
+      }
+    }
+    for (let row = 0; row < AUDIT_ROWS; row++) appendAudit(db, { ...AUDIT_ENTRY, threadId })
+    for (let file = 0; file < FILES; file++) {
+      const content = `# Note ${file} of ${conversationId}`
+      const origin = { conversationId, producerTurnId: null, sourceReferences: [] }
+      await files.createGenerated({ ...origin, name: `Note ${file}`, format: 'markdown', content })
     }
   }
-  for (let row = 0; row < AUDIT_ROWS; row++) appendAudit(db, { ...AUDIT_ENTRY, threadId })
   closeDb(db)
-
-  const files = new ArtifactStore(join(root, 'artifacts'), join(root, 'artifact-reveals'))
-  for (let file = 0; file < FILES; file++) {
-    const content = `# Note ${file} of ${conversationId}`
-    const origin = { conversationId, producerTurnId: null, sourceReferences: [] }
-    await files.createGenerated({ ...origin, name: `Note ${file}`, format: 'markdown', content })
-  }
-  return conversationId
+  return ids
 }
 
 const AUDIT_ENTRY = {

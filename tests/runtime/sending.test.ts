@@ -3,6 +3,7 @@ import { rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { enqueueQueuedTurn } from '../../src/main/db/index.ts'
+import { messageText } from '../../src/shared/tasks/message-parts.ts'
 import { fails } from '../harness/provider/account-service.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import { pause, startRuntime } from '../harness/runtime.ts'
@@ -214,7 +215,7 @@ test('a task whose log is destroyed stays readable, and goes on from its stored 
   expect(task.stored()).toEqual(['The number is 7.', 'Noted.', 'Which number?', 'Seven.'])
 })
 
-test('stored messages go with a turn that was discarded, and stay when the log has merely lost theirs', async () => {
+test('stored messages go with a turn that was discarded, and come back when the log has merely lost theirs', async () => {
   const orvo = await startRuntime()
   const task = await orvo.createTask()
   const log = join(orvo.paths.rollouts, `${task.threadId}.jsonl`)
@@ -232,8 +233,12 @@ test('stored messages go with a turn that was discarded, and stay when the log h
   await turn('Lost with the power.')
   await orvo.relaunch(() => truncateSync(log, size))
 
-  await orvo.services.conversations.snapshot(task.id)
+  const { items } = await orvo.services.conversations.snapshot(task.id)
+  const said = items.flatMap(item => (item.type === 'userMessage' ? messageText(item.parts) : []))
+  expect(said).toEqual(['Kept.', 'Lost with the power.'])
   expect(task.stored()).toEqual(['Kept.', 'Noted.', 'Lost with the power.', 'Noted.'])
+  await turn('Go on.')
+  expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Lost with the power.')
 })
 
 test('a task whose workspace was deleted still answers', async () => {

@@ -6,28 +6,30 @@ import { type RolloutLogs, toLine } from './rollout-log.ts'
 const SHORT_BYTES = 256 * 1024
 
 /**
- * Rewrites the log of a thread that rests to the fewest records that replay to the same state. Most of a log are the
- * single words of answers that it also holds whole. A record that a full disk has kept out of it is written now.
+ * Shortens the log of a thread that rests: most of it are the single words of answers that it also holds whole. A record
+ * that a full disk has kept out of it is written now.
  */
 export function shortenLog(logs: RolloutLogs, state: ThreadState): void {
   const threadId = state.thread.id
-  const lacksRecords = logs.lacksRecords(threadId)
   const { size } = statSync(logs.path(threadId))
-  if (size <= SHORT_BYTES && !lacksRecords) return
+  if (logs.lacksRecords(threadId)) rewriteLog(logs, state)
   // A log that is long because its task is long would otherwise be written anew every time.
-  const worthwhile = lacksRecords ? Number.POSITIVE_INFINITY : size / 2
+  else if (size > SHORT_BYTES) rewriteLog(logs, state, size / 2)
+}
+
+/** Puts the fewest records that replay to a thread in its log's place, if they are no more bytes than that. */
+export function rewriteLog(logs: RolloutLogs, state: ThreadState, most = Number.POSITIVE_INFINITY): void {
   const lines: Buffer[] = []
   let bytes = 0
   for (const record of recordsOf(state)) {
     const line = Buffer.from(toLine(record))
     bytes += line.length
-    if (bytes > worthwhile) return
+    if (bytes > most) return
     lines.push(line)
   }
-  logs.replace(threadId, Buffer.concat(lines))
+  logs.replace(state.thread.id, Buffer.concat(lines))
 }
 
-/** The fewest records that replay to a thread. */
 export function* recordsOf(state: ThreadState): Generator<RolloutRecord> {
   const { thread, config, turns, items, discardedTurnIds } = state
   const threadId = thread.id

@@ -11,8 +11,9 @@ import { appendUnreadInput } from '../turns/provider-history.ts'
 import { readEffort, readTier } from './execution-config.ts'
 import { newThread } from './new-thread.ts'
 import type { RolloutLogs } from './rollout-log.ts'
-import { recordsOf } from './shorten-log.ts'
+import { recordsOf, rewriteLog } from './shorten-log.ts'
 import type { ThreadCache } from './thread-cache.ts'
+import { addLost } from './thread-state.ts'
 import { endOpenItems, isOpen } from './timeline.ts'
 
 /** The handlers of a group of methods; each reads its own parameters. */
@@ -81,12 +82,15 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       const { threadId, turns, items } = recordOf(params)
       const id = stringOf(threadId)
       const known = threads.get(id)
-      if (known) return { thread: known.thread }
-      const state = newThread(params, id, options.journalDir)
-      for (const turn of listOf(turns)) store.putTurn(state, turn as TurnRecord)
-      for (const item of listOf(items)) store.putItem(state, item as ThreadItem)
-      // Appended to the damaged log, which is kept for whoever wants to read it. The reset record discards the
-      // provider history in it; the next turn rebuilds that from this timeline.
+      const state = known ?? newThread(params, id, options.journalDir)
+      if (active.has(id)) return { thread: state.thread }
+      const hasLost = addLost(state, listOf(turns) as TurnRecord[], listOf(items) as ThreadItem[])
+      if (known) {
+        if (hasLost) rewriteLog(logs, state)
+        return { thread: state.thread }
+      }
+      // Appended to the damaged log, in case it can be read again. The reset record discards the provider history in
+      // it; the next turn rebuilds that from this timeline.
       logs.append(id, { recordType: 'provider/reset', threadId: id })
       for (const entry of recordsOf(state)) logs.append(id, entry)
       threads.add(state)

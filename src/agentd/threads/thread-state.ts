@@ -36,3 +36,23 @@ export function removeFrom(state: ThreadState, turnIds: string[], itemIds: strin
   for (const id of itemIds) state.items.delete(id)
   state.thread = { ...state.thread, status: 'idle' }
 }
+
+/**
+ * Gives back to a thread the turns and items that its log has lost, each where it was. Returns whether there were any.
+ * The provider history lacks them too, so the next turn makes it anew.
+ */
+export function addLost(state: ThreadState, turns: TurnRecord[], items: ThreadItem[]): boolean {
+  const isLost = ({ id, turnId }: ThreadItem) =>
+    !state.items.has(id) && !state.discardedTurnIds.includes(turnId)
+  const lost = items.filter(isLost)
+  if (lost.length === 0) return false
+  const turnIds = new Set(lost.map(({ turnId }) => turnId))
+  const lostTurns = turns.filter(({ id }) => turnIds.has(id) && !state.turns.has(id))
+  state.items = byId([...state.items.values(), ...lost].sort((a, b) => a.createdAt - b.createdAt))
+  state.turns = byId([...state.turns.values(), ...lostTurns].sort((a, b) => a.startedAt - b.startedAt))
+  state.providerMessages = []
+  return true
+}
+
+const byId = <T extends { id: string }>(records: T[]): Map<string, T> =>
+  new Map(records.map(record => [record.id, record]))

@@ -53,7 +53,7 @@ export interface DaemonRequests {
     InitializeResult,
   ]
   'thread/start': [NewThread, { thread: ExecutionThread }]
-  /** Makes a thread anew whose log could not be read, from what the main process still has of it. */
+  /** Gives back to a thread what its log has lost, from what the main process still has; that may be all of it. */
   'thread/restore': [
     Thread & NewThread & { turns: TurnRecord[]; items: ThreadItem[] },
     { thread: ExecutionThread },

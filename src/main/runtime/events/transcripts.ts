@@ -1,11 +1,11 @@
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
-import type { DisplayTurn, ExecutionThread } from '../../../shared/daemon/threads.ts'
+import { type DisplayTurn, type ExecutionThread, isWorking } from '../../../shared/daemon/threads.ts'
 import type { ConversationSnapshot } from '../../../shared/ipc/execution-events.ts'
 import type { ThreadDetail } from '../../../shared/tasks/tasks.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
-import { type DbHandle, deleteMessagesForTurns, threadForConversation } from '../../db/index.ts'
-import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { deleteMessagesForTurns, type ThreadRecord, threadForConversation } from '../../db/index.ts'
 import { attempt } from '../logging.ts'
+import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import { requireThread, toSharedThread, toThreadSummary, usageForThread } from '../tasks/thread-records.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 import { displayTurn } from './display-turn.ts'
@@ -14,9 +14,7 @@ import { messagesAsItems, syntheticTurns } from './stored-messages.ts'
 /** How many of the newest items and turns a screen gets. */
 const NEWEST = 500
 
-export interface TranscriptsOptions {
-  db: DbHandle
-  link: DaemonLink
+export interface TranscriptsOptions extends ThreadRestoration {
   threads: ThreadRegistry
 }
 
@@ -44,7 +42,7 @@ export class Transcripts {
     const task = { kind: 'snapshot', conversationId } as const
     if (!row) return { ...task, threadId: null, status: 'idle', items: [], turns: [], usage: EMPTY_USAGE }
     const threadId = row.id
-    const content = await this.#daemonSnapshot(threadId).catch(() => {
+    const content = await this.#wholeSnapshot(row, conversationId).catch(() => {
       const items = this.#storedItems(threadId)
       const turns = syntheticTurns(items, threadId)
       return { status: threads.statusOf(threadId), items, turns, usage: usageForThread(row) }
@@ -61,6 +59,18 @@ export class Transcripts {
     }))
     const summary = toThreadSummary(row, threads)
     return { ...summary, status: thread.status, thread, cwd: row.cwd, developerInstructions: null, turns }
+  }
+
+  /** A log can lose its end with the power, or to a full disk. The stored messages then know more than the daemon. */
+  async #wholeSnapshot(row: ThreadRecord, conversationId: string) {
+    const snapshot = await this.#daemonSnapshot(row.id)
+    const { items, status } = snapshot
+    const known = new Set(items.map(({ id }) => id))
+    const since = items[0]?.createdAt ?? 0
+    const isLost = ({ id, createdAt }: ThreadItem) => createdAt >= since && !known.has(id)
+    if (isWorking(status) || !this.#storedItems(row.id).some(isLost)) return snapshot
+    await restoreThread(conversationId, row, this.#options)
+    return this.#daemonSnapshot(row.id)
   }
 
   async #daemonSnapshot(threadId: string) {

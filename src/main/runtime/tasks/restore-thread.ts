@@ -14,8 +14,8 @@ export interface ThreadRestoration {
 }
 
 /**
- * Has the daemon make a thread anew whose log it could not read. What was said comes from the stored messages. The
- * tools' work is lost, and so are the settings that the task began with: it gets today's, like a new task.
+ * Has the daemon put back what was said in a thread whose log was cut short. Where it could read nothing of the log, it
+ * makes the thread anew: the tools' work is lost then, and the task gets today's settings, like a new one.
  */
 export async function restoreThread(
   conversationId: string,

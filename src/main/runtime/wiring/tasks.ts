@@ -29,7 +29,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     canRenderDocuments: documentEngine.snapshot().available,
     anyConnectorConnected: await probeConnectors(anyConnectorConnected(connectors)),
   })
-  const transcripts = new Transcripts({ db, link, threads })
+  const transcripts = new Transcripts({ db, link, threads, hostState })
   const isolatedTasks = new IsolatedTasks({ db, threads }, paths.managedWorktrees)
   const shared = { db, link, model, threads, events, streams, approvals, hostState, transcripts }
   const sender = new MessageSender({

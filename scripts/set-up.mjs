@@ -1,10 +1,11 @@
 // Puts in place what Orvo needs and this machine lacks. Runs before any package is installed, so it may
-// import nothing but Node's own modules, and before every start, so it must be quick when all is there.
+// import only plain JavaScript without packages, and before every start, so it must be quick when all is there.
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { findEngines, HOW_TO_GET_AN_ENGINE } from '../src/platform/chromium/engines/find-engines.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
@@ -27,7 +28,6 @@ export const TEST_PROGRAMS = {
 /** `more` is what the caller needs on Linux besides, in the form of `TEST_PROGRAMS`. */
 export function setUp(more = {}) {
   try {
-    checkNode()
     installPrograms(more)
     installPackages()
   } catch (error) {
@@ -37,58 +37,120 @@ export function setUp(more = {}) {
   }
 }
 
+/** Other systems' commands, with the packages that have another name there than on Debian. */
+const PACKAGE_MANAGERS = [
+  {
+    command: 'dnf install',
+    names: {
+      'g++': 'gcc-c++',
+      'libreoffice-writer-nogui': 'libreoffice-writer',
+      'libreoffice-impress-nogui': 'libreoffice-impress',
+      'libreoffice-calc-nogui': 'libreoffice-calc',
+      xvfb: 'xorg-x11-server-Xvfb',
+      procps: 'procps-ng',
+    },
+  },
+  {
+    command: 'pacman -S --needed',
+    names: {
+      python3: 'python',
+      'g++': 'gcc',
+      'libreoffice-writer-nogui': 'libreoffice-fresh',
+      'libreoffice-impress-nogui': 'libreoffice-fresh',
+      'libreoffice-calc-nogui': 'libreoffice-fresh',
+      'poppler-utils': 'poppler',
+      xvfb: 'xorg-server-xvfb',
+      procps: 'procps-ng',
+    },
+  },
+  {
+    command: 'zypper install',
+    names: {
+      'g++': 'gcc-c++',
+      'libreoffice-writer-nogui': 'libreoffice-writer',
+      'libreoffice-impress-nogui': 'libreoffice-impress',
+      'libreoffice-calc-nogui': 'libreoffice-calc',
+      'poppler-utils': 'poppler-tools',
+      xvfb: 'xorg-x11-server-Xvfb',
+    },
+  },
+]
+
 /** Takes the Debian packages of each program. Installs what is not there, or fails naming the command that does. */
 function installMissing(packages) {
   const missing = Object.keys(packages).filter(program => !isOnPath(program))
   if (missing.length === 0) return
   const names = [...new Set(missing.flatMap(program => packages[program]))]
-  const wish = `Orvo needs ${names.join(', ')}.`
-  if (!isOnPath('apt-get')) throw new Error(`${wish} Install what is missing, then try again.`)
-  if (process.getuid() !== 0) {
-    const command = `sudo apt-get update && sudo apt-get install -y ${names.join(' ')}`
-    throw new Error(`${wish} Run this once, then try again:\n\n  ${command}`)
+  if (isOnPath('apt-get') && process.getuid() === 0) {
+    console.log(`Installing ${names.join(', ')} ...`)
+    // A new machine has no package lists yet.
+    run('apt-get', ['update', '-q'])
+    run('apt-get', ['install', '-q', '-y', ...names])
+    return
   }
-  console.log(`Installing ${names.join(', ')} ...`)
-  // A new machine has no package lists yet.
-  run('apt-get', ['update', '-q'])
-  run('apt-get', ['install', '-q', '-y', ...names])
+  const command = installCommand(names)
+  const way = command
+    ? `Run this once, then try again:\n\n  ${command}`
+    : 'Install what is missing, then try again.'
+  throw new Error(`Orvo needs ${names.join(', ')}. ${way}`)
 }
 
-function checkNode() {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) {
-    throw new Error(`Orvo needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
-  }
+function installCommand(names) {
+  if (isOnPath('apt-get')) return `sudo apt-get update && sudo apt-get install -y ${names.join(' ')}`
+  const manager = PACKAGE_MANAGERS.find(({ command }) => isOnPath(command.split(' ')[0]))
+  if (!manager) return undefined
+  const theirs = new Set(names.map(name => manager.names[name] ?? name))
+  return `sudo ${manager.command} ${[...theirs].join(' ')}`
 }
 
 function installPrograms(more) {
-  const hasEngine = process.env.ORVO_BROWSER || engines().some(isOnPath)
-  if (process.platform === 'darwin') {
-    if (hasEngine) return
-    throw new Error('Orvo needs Google Chrome. Install it, or name another Chromium in ORVO_BROWSER.')
+  const hasEngine = findEngines(process.env).length > 0
+  // Ubuntu's package of Chromium is a snap, which Orvo cannot use.
+  if (!hasEngine && (process.platform === 'darwin' || process.env.ORVO_BROWSER || isUbuntu())) {
+    throw new Error(HOW_TO_GET_AN_ENGINE)
   }
+  if (process.platform === 'darwin') return
   installMissing({
     bwrap: 'bubblewrap',
     ...(!hasEngine && { chromium: 'chromium' }),
-    // better-sqlite3 is compiled when it is installed.
+    // better-sqlite3 is compiled where there is no built copy for this version of Node.
     ...(!packagesAreInstalled() && { python3: 'python3', make: 'make', 'g++': 'g++' }),
     ...more,
   })
 }
 
-function engines() {
-  if (process.platform !== 'darwin') return ['chromium', 'chromium-browser', 'google-chrome']
-  return ['Google Chrome', 'Chromium'].map(name => `/Applications/${name}.app/Contents/MacOS/${name}`)
+function isUbuntu() {
+  const about = '/etc/os-release'
+  return existsSync(about) && /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync(about, 'utf8'))
 }
 
 function installPackages() {
   if (!packagesAreInstalled()) {
-    console.log('Installing packages; the first time takes some two minutes ...')
-    // Not "npm ci": it would delete and compile everything again for one changed package.
-    run('npm', ['install', '--no-save', '--no-audit', '--no-fund'])
+    console.log('Installing packages ...')
+    // Not "npm ci": it would delete everything and install it again for one changed package.
+    run('npm', ['install', '--no-save', '--no-audit', '--no-fund', '--ignore-scripts'])
   }
-  // Compiled for one version of Node: it breaks when Node is upgraded.
-  if (!databaseOpens()) run('npm', ['rebuild', 'better-sqlite3'])
+  // Built for one version of Node, so it breaks when Node is upgraded.
+  if (!databaseOpens()) buildDatabase()
+}
+
+/** Apart from the other packages, so that a failure has a sentence, also where npm is told to run no scripts. */
+function buildDatabase() {
+  console.log('Building the database library; this can take two minutes ...')
+  const options = { cwd: root, encoding: 'utf8' }
+  const { stdout, stderr } = spawnSync(
+    'npm',
+    ['rebuild', 'better-sqlite3', '--ignore-scripts=false'],
+    options,
+  )
+  // In a process of its own: this one will not load the library again once it has failed.
+  const tryIt = "new (require('better-sqlite3'))(':memory:')"
+  if (spawnSync(process.execPath, ['-e', tryIt], { cwd: root }).status === 0) return
+  const log = join(root, 'node_modules/better-sqlite3/build.log')
+  writeFileSync(log, stdout + stderr)
+  throw new Error(
+    `The database library could not be built. It takes a built copy from github.com, or else Node's headers from nodejs.org: see that this machine reaches one of them. All that was printed is in ${log}.`,
+  )
 }
 
 /** Compares the lock file with the record npm keeps of what it installed. */
@@ -111,7 +173,7 @@ function databaseOpens() {
     new Database(':memory:').close()
     return true
   } catch {
-    return false // The rebuild that follows tells what is wrong, if it cannot mend it.
+    return false
   }
 }
 

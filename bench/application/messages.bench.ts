@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startEngine } from '../../src/platform/chromium/engines/engine.ts'
+import { findEngines } from '../../src/platform/chromium/engines/find-engines.mjs'
 import bridge from '../../src/platform/chromium/injected/bridge.fixture.ts?script'
 import { createWeb } from '../../src/platform/chromium/web.ts'
 import { compare, type Run } from '../runner.ts'
@@ -66,6 +67,7 @@ async function ours(): Promise<Line> {
 }
 
 const engine = await startEngine({
+  program: findEngines(process.env)[0] ?? '',
   env: process.env,
   profile: join(folder, 'bare'),
   hidden: true,

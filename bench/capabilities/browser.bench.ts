@@ -10,7 +10,7 @@ import { chromium } from 'playwright-core'
 import { BrowserService } from '../../src/main/browser/index.ts'
 import { browserPartitionForTask } from '../../src/main/browser/policy.ts'
 import { WindowRegistry } from '../../src/main/windows/index.ts'
-import { findEngine } from '../../src/platform/chromium/engines/engine.ts'
+import { findEngines } from '../../src/platform/chromium/engines/find-engines.mjs'
 import type { EnginePage } from '../../src/platform/chromium/pages/page.ts'
 import { createWeb } from '../../src/platform/chromium/web.ts'
 import type { BrowserAction } from '../../src/shared/browser.ts'
@@ -79,7 +79,7 @@ async function startOurs() {
 
 async function startBare() {
   const profile = join(folder, `bare-${++made}`)
-  const executablePath = findEngine(process.env) ?? ''
+  const executablePath = findEngines(process.env)[0] ?? ''
   const context = await chromium.launchPersistentContext(profile, { executablePath, viewport: SIZE })
   const page = context.pages()[0] ?? (await context.newPage())
   const open = (path: string) => page.goto(site + path)

@@ -45,7 +45,7 @@ export const platform: Platform = {
   scheme: web.scheme,
   messages: web.messages,
   ...web.desktop,
-  outside: systemOpener(),
+  outside: systemOpener({ engine: () => web.engines.program }),
   power: watchPower(),
   secrets: sealing(paths.secretKey === null ? keychain() : keyFile(paths.secretKey)),
   utility,

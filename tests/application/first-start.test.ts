@@ -38,7 +38,7 @@ test('nothing stays behind when the application is killed', async () => {
 
 test.each([
   ['a data folder inside the application', { ORVO_USER_DATA: join(REPOSITORY, 'dist/data') }, 'not safe'],
-  ['no web engine', { ORVO_BROWSER: '/nowhere/chromium' }, 'No Chromium or Chrome was found.'],
+  ['no web engine', { ORVO_BROWSER: '/nowhere/chromium' }, 'No Chromium or Chrome was found'],
 ])('with %s it says so and ends', (_case, env: Record<string, string>, sentence) => {
   const home = tempFolder()
   const { status, stderr } = spawnSync(process.execPath, [MAIN], {

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { findEngine } from '../../src/platform/chromium/engines/engine.ts'
+import { findEngines } from '../../src/platform/chromium/engines/find-engines.mjs'
 import { tempFolder } from './temp-folder.ts'
 
 /**
@@ -33,7 +33,7 @@ export function browserWithFlag(home: string, flag: string): string {
   const file = join(home, 'browser')
   const script = `#!/bin/sh
 case "$*" in *Partitions/orvo-app*) set -- "$@" ${flag} ;; esac
-exec '${findEngine(process.env)}' "$@"
+exec '${findEngines(process.env)[0]}' "$@"
 `
   writeFileSync(file, script, { mode: 0o755 })
   return file

@@ -28,7 +28,7 @@ const seen = () => (existsSync(calls) ? readFileSync(calls, 'utf8') : '')
 
 test('a web address and a file reach the opener as one argument, without our keys', async () => {
   opener('xdg-open')
-  const out = systemOpener('linux')
+  const out = systemOpener({ os: 'linux' })
   await out.openUrl('https://example.org/a b?q=$(id)&x=;id')
   const file = join(folder, '; id "$HOME".txt')
   writeFileSync(file, '')
@@ -40,7 +40,7 @@ test('a web address and a file reach the opener as one argument, without our key
 
 test('nothing else is opened', async () => {
   opener('xdg-open')
-  const out = systemOpener('linux')
+  const out = systemOpener({ os: 'linux' })
   for (const url of [
     'file:///etc/passwd',
     '-o',
@@ -59,16 +59,29 @@ test('nothing else is opened', async () => {
 
 test('a failing or missing opener is told', async () => {
   opener('xdg-open', 3)
-  await expect(systemOpener('linux').openUrl('https://example.org')).rejects.toMatchObject({ code: 'FAILED' })
-  expect(await systemOpener('linux').openFile(folder)).toContain('could open')
+  await expect(systemOpener({ os: 'linux' }).openUrl('https://example.org')).rejects.toMatchObject({
+    code: 'FAILED',
+  })
+  expect(await systemOpener({ os: 'linux' }).openFile(folder)).toContain('could open')
   vi.stubEnv('PATH', join(folder, 'nowhere'))
-  expect(await systemOpener('linux').openFile(folder)).toContain('no "xdg-open"')
+  expect(await systemOpener({ os: 'linux' }).openFile(folder)).toContain('no "xdg-open"')
+})
+
+test.each([
+  ['/Applications/Google Chrome.app', '-na\n/Applications/Google Chrome.app\n--args\nhttps://example.org/\n'],
+  ['/Applications/Safari.app', 'https://example.org/\n'],
+])('on a Mac no address reaches our own engine, where links open in %s', async (browser, args) => {
+  opener('open')
+  writeFileSync(join(folder, 'osascript'), `#!/bin/sh\necho '${browser}'\n`, { mode: 0o755 })
+  const engine = () => '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome'
+  await systemOpener({ os: 'darwin', engine }).openUrl('https://example.org')
+  expect(seen()).toBe(args)
 })
 
 test('a Mac shows the file itself and opens its settings', async () => {
   opener('open')
-  systemOpener('darwin').showInFolder(folder)
+  systemOpener({ os: 'darwin' }).showInFolder(folder)
   await expect.poll(seen).toBe(`-R\n${folder}\n`)
-  await systemOpener('darwin').openAutomationSettings()
+  await systemOpener({ os: 'darwin' }).openAutomationSettings()
   expect(seen()).toContain('Privacy_Automation')
 })

@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { stat } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
+import { promisify } from 'node:util'
 import { childEnvironment } from '../../node/child-environment.ts'
 import type { Outside } from '../contract.ts'
 import { fault } from '../fault.ts'
@@ -9,8 +10,22 @@ import { log } from '../log.ts'
 /** `xdg-open` may run as long as the program it started, so one that has not failed by then counts as a success. */
 const OPENED_AFTER_MS = 3000
 
+/** Prints the folder of the application that opens an address or a file by default. */
+const WHICH_APPLICATION = `
+ObjC.import('AppKit')
+function run([target]) {
+  const url = target.startsWith('/') ? $.NSURL.fileURLWithPath(target) : $.NSURL.URLWithString(target)
+  return $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL(url).path.js
+}`
+
+interface SystemOpenerOptions {
+  os?: NodeJS.Platform
+  /** The Chromium that our web engines run, once there is one. */
+  engine?: () => string | undefined
+}
+
 /** Hands addresses and files to the system's own programs, without a shell between. */
-export function systemOpener(os: NodeJS.Platform = process.platform): Outside {
+export function systemOpener({ os = process.platform, engine }: SystemOpenerOptions = {}): Outside {
   const opener = os === 'darwin' ? 'open' : 'xdg-open'
 
   /** Returns "" or why it did not open. */
@@ -27,19 +42,31 @@ export function systemOpener(os: NodeJS.Platform = process.platform): Outside {
       child.unref()
     })
 
+  /**
+   * macOS hands what it opens to any running process of the application for it. Where our engines run the person's own
+   * browser, that may be one of them, so a new process is asked for, which finds the person's by itself.
+   */
+  const openByDefault = async (target: string) => {
+    const [engineApp] = /^.+?\.app(?=\/)/.exec(engine?.() ?? '') ?? []
+    if (os !== 'darwin' || !engineApp) return open(target)
+    const asked = promisify(execFile)('osascript', ['-l', 'JavaScript', '-e', WHICH_APPLICATION, target])
+    const app = await asked.then(({ stdout }) => stdout.trim()).catch(() => '')
+    return app === engineApp ? open('-na', engineApp, '--args', target) : open(target)
+  }
+
   return {
     async openUrl(url) {
       const address = URL.canParse(url) ? new URL(url) : null
       if (!address || !/^https?:$/.test(address.protocol) || address.username || address.password)
         throw fault('BAD_INPUT', 'Only plain web addresses can be opened.')
-      const failure = await open(address.href)
+      const failure = await openByDefault(address.href)
       if (failure) throw fault('FAILED', failure)
     },
     async openFile(path) {
       // Anything else could be taken for an address or an option.
       if (!isAbsolute(path)) return 'Only a whole path can be opened.'
       if (!(await stat(path).catch(() => null))) return 'The file is not there any more.'
-      return open(path)
+      return openByDefault(path)
     },
     showInFolder(path) {
       if (!isAbsolute(path)) return

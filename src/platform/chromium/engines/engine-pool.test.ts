@@ -1,11 +1,12 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { engineOf, eventually, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
 import type { WebOptions } from '../web.ts'
-import { findEngine } from './engine.ts'
+import { findEngines } from './find-engines.mjs'
 
+const [ENGINE = ''] = findEngines(process.env)
 const hidden = { ORVO_E2E_WINDOW_MODE: 'hidden' }
 
 test('what keeps the window from opening is told in a sentence of its own', async () => {
@@ -13,13 +14,13 @@ test('what keeps the window from opening is told in a sentence of its own', asyn
   const { PATH = '', HOME = '' } = process.env
   await expect(without({ HOME, PATH: '/nowhere', ...hidden })).rejects.toMatchObject({
     code: 'NO_ENGINE',
-    message: 'No Chromium or Chrome was found. Install one, or name it in ORVO_BROWSER.',
+    message: expect.stringMatching(/^No Chromium or Chrome was found.* Install Google Chrome/),
   })
   await expect(without({ HOME, PATH, ORVO_BROWSER: '/nowhere/chromium', ...hidden })).rejects.toMatchObject({
     code: 'NO_ENGINE',
   })
   await expect(without({ HOME, PATH, ORVO_BROWSER: '/bin/false', ...hidden })).rejects.toMatchObject({
-    code: 'FAILED',
+    code: 'NO_ENGINE',
     message: 'The web engine did not start (code 1).',
   })
   if (process.platform === 'linux') {
@@ -47,20 +48,39 @@ function startWebOn(script: string, options: Partial<WebOptions> = {}) {
   return { web: startWeb({ ...options, env }), seen: () => readFileSync(join(root, 'seen'), 'utf8') }
 }
 
+test.skipIf(process.platform === 'darwin')(
+  'snaps are skipped, and a browser that does not start is passed over',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvo-browsers-'))
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+    const install = (name: string, script: string) => {
+      mkdirSync(join(folder, dirname(name)), { recursive: true })
+      writeFileSync(join(folder, name), `#!/bin/sh\n${script}`, { mode: 0o700 })
+    }
+    install('snap/bin/chromium', 'exit 0')
+    install('chromium-browser', 'exec /snap/bin/chromium "$@"')
+    const snapsOnly = { ...process.env, ...hidden, PATH: `${folder}/snap/bin:${folder}` }
+    await expect(openWindow(startWeb({ env: snapsOnly }), {})).rejects.toThrow('that is no snap')
+    install('google-chrome', 'echo damaged >&2; exit 1')
+    install('vivaldi', `PATH='${process.env.PATH}' exec '${ENGINE}' "$@"`)
+    await openWindow(startWeb({ env: snapsOnly }), {})
+  },
+)
+
 test('an engine that never answers keeps nobody from quitting', async () => {
   const { web, seen } = startWebOn('echo started > "$ROOT/seen"; sleep 100')
   const opening = openWindow(web, {})
   opening.catch(() => {})
   await eventually(() => expect(seen()).toContain('started'))
   await web.engines.endAll()
-  await expect(opening).rejects.toMatchObject({ code: 'FAILED' })
+  await expect(opening).rejects.toMatchObject({ code: 'NO_ENGINE' })
 })
 
 test.each([
   { dumps: true, folder: 'Crashpad' },
   { dumps: false, folder: 'Partitions/orvo-app/Crashpad' },
 ])('the engine gets no key, and writes its dumps into $folder', async ({ dumps, folder }) => {
-  const { web, seen } = startWebOn(`env > "$ROOT/seen"; exec '${findEngine(process.env)}' "$@"`, {
+  const { web, seen } = startWebOn(`env > "$ROOT/seen"; exec '${ENGINE}' "$@"`, {
     dumps: () => dumps,
     env: { ANTHROPIC_API_KEY: 'sk-one', OPENAI_API_KEY: 'sk-two' },
   })
@@ -73,7 +93,7 @@ test.each([
 test('a public site that speaks only http loads without a failure', async () => {
   const { port } = new URL(await serveWeb((_, response) => response.end('Plain')))
   const rules = `MAP shop.example.com:80 127.0.0.1:${port}, MAP shop.example.com:443 127.0.0.1:2`
-  const { web } = startWebOn(`exec '${findEngine(process.env)}' '--host-resolver-rules=${rules}' "$@"`)
+  const { web } = startWebOn(`exec '${ENGINE}' '--host-resolver-rules=${rules}' "$@"`)
   const { page } = await (await web.profiles.open('persist:task')).newView()
   const failed = vi.fn()
   page.on('load-failed', failed)

@@ -2,7 +2,9 @@ import { mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRunning } from '../../../node/process-groups.ts'
 import { BRAND } from '../../../shared/brand.ts'
+import type { PlatformError } from '../../contract.ts'
 import { fault } from '../../fault.ts'
+import { log } from '../../log.ts'
 import {
   createInternalPages,
   type InternalPage,
@@ -12,6 +14,7 @@ import {
 import type { AppScheme } from '../network/app-scheme.ts'
 import { interceptRequests } from '../network/request-interception.ts'
 import { type Engine, type EngineOptions, startEngine } from './engine.ts'
+import { findEngines, HOW_TO_GET_AN_ENGINE } from './find-engines.mjs'
 import { PageRegistry } from './page-registry.ts'
 import { makeProfileFolder, NO_PRECONNECTS, WEB_SCHEMES_ONLY } from './profile-folder.ts'
 
@@ -19,6 +22,8 @@ import { makeProfileFolder, NO_PRECONNECTS, WEB_SCHEMES_ONLY } from './profile-f
 export interface Engines {
   /** "" until an engine has run. */
   readonly version: string
+  /** The Chromium that runs, once one has started. */
+  readonly program: string | undefined
   /** Whether `openInternalPage` would find an engine running and need not start one. */
   readonly running: boolean
   /**
@@ -42,6 +47,9 @@ export interface EnginePoolOptions {
   scheme: AppScheme
 }
 
+/** What the pool does not add itself. */
+type ChosenOptions = Omit<EngineOptions, 'program' | 'env' | 'signal'>
+
 /** An engine that closes every page we did not open, and loads no document that no navigation rule allowed. */
 export interface GuardedEngine {
   engine: Engine
@@ -56,6 +64,9 @@ export interface GuardedEngine {
  * Chromium's own calls to its services. Loopback addresses bypass the proxy, so a development server still works.
  */
 const OFFLINE = '--proxy-server=127.0.0.1:0'
+
+/** In bytes. Without a limit the engine takes a part of whatever disk there is, for each task. */
+const TASK_CACHE_LIMIT = '--disk-cache-size=100000000'
 
 /** The flag for a blank page in a bare window. With "about:blank" the engine would open a full browser window. */
 export function blankWindow(background = 'canvas'): string {
@@ -73,6 +84,8 @@ export class EnginePool implements Engines {
   /** True in the test mode without windows. */
   readonly #hidden: boolean
   readonly #started = new Set<Promise<Engine>>()
+  /** All later engines are the same Chromium, for they may run on the same profiles. */
+  program: string | undefined
   #starts = new AbortController()
   #main: GuardedEngine | null = null
   #dialogs: Promise<GuardedEngine> | null = null
@@ -114,7 +127,13 @@ export class EnginePool implements Engines {
   /** Starts the headless engine of a task's profile. */
   async startTask(profile: string): Promise<GuardedEngine> {
     makeProfileFolder(profile, WEB_SCHEMES_ONLY)
-    return this.#start({ profile, hidden: true, flags: ['about:blank'], dumps: this.#dumps() })
+    return this.#start({
+      profile,
+      hidden: true,
+      flags: ['about:blank', TASK_CACHE_LIMIT],
+      dumps: this.#dumps(),
+      emptyCache: true,
+    })
   }
 
   async openInternalPage(options: InternalPageOptions): Promise<InternalPage> {
@@ -156,17 +175,33 @@ export class EnginePool implements Engines {
     return starting
   }
 
-  async #start({
-    scheme,
-    ...options
-  }: Omit<EngineOptions, 'env' | 'signal'> & { scheme?: AppScheme }): Promise<GuardedEngine> {
-    const starting = startEngine({ ...options, env: this.#options.env, signal: this.#starts.signal })
+  async #start({ scheme, ...options }: ChosenOptions & { scheme?: AppScheme }): Promise<GuardedEngine> {
+    const starting = this.#startFirstThatWorks(options)
     this.#started.add(starting)
     const forget = () => this.#started.delete(starting)
     starting.then(engine => engine.ended.then(forget), forget)
     const engine = await starting
     this.version = engine.version
     return guard(engine, scheme)
+  }
+
+  /** A browser may be there and still not start, as one that macOS calls damaged: then the next one gets its turn. */
+  async #startFirstThatWorks(options: ChosenOptions): Promise<Engine> {
+    const { env } = this.#options
+    const { signal } = this.#starts
+    const programs = this.program ? [this.program] : findEngines(env)
+    for (const program of programs) {
+      try {
+        const engine = await startEngine({ ...options, program, env, signal })
+        this.program = program
+        return engine
+      } catch (error) {
+        const mayWorkInAnother = (error as PlatformError).code === 'NO_ENGINE' && !signal.aborted
+        if (!mayWorkInAnother || program === programs.at(-1)) throw error
+        log('warn', 'platform.engine_passed_over', { error })
+      }
+    }
+    throw fault('NO_ENGINE', HOW_TO_GET_AN_ENGINE)
   }
 
   #dumps(): string | undefined {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { accessSync, constants, statSync } from 'node:fs'
-import { delimiter, dirname, isAbsolute, join } from 'node:path'
+import { rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childEnvironment } from '../../../node/child-environment.ts'
 import { signalGroup } from '../../../node/process-groups.ts'
@@ -27,6 +27,8 @@ export interface Engine extends CdpConnection {
 type Environment = Readonly<Record<string, string | undefined>>
 
 export interface EngineOptions {
+  /** The Chromium to start. */
+  program: string
   env: Environment
   /** The profile's folder. The engine makes one that is missing. */
   profile: string
@@ -35,6 +37,8 @@ export interface EngineOptions {
   flags: readonly string[]
   /** Where crash dumps go; without it they stay in the profile. */
   dumps?: string | undefined
+  /** Empties the web cache once the engine has ended. Cookies and storage stay. */
+  emptyCache?: boolean
   /** Aborting kills an engine that is still starting: it has stored nothing, and may never answer. */
   signal: AbortSignal
 }
@@ -68,14 +72,12 @@ const COMMON_FLAGS = [
   // An error page would otherwise reload by itself, in the middle of the next navigation.
   '--disable-auto-reload',
   `--disable-features=${DISABLED_FEATURES.join()}`,
+  // On a Mac the engine would ask the person to let it into their keychain.
+  '--use-mock-keychain',
 ]
 
 export async function startEngine(options: EngineOptions): Promise<Engine> {
-  const { profile, hidden } = options
-  const program = findEngine(options.env)
-  if (!program) {
-    throw fault('NO_ENGINE', 'No Chromium or Chrome was found. Install one, or name it in ORVO_BROWSER.')
-  }
+  const { program, profile, hidden } = options
   if (!hidden && !hasDisplay(options.env)) throw noDisplay()
 
   const env = childEnvironment({
@@ -84,13 +86,11 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     BREAKPAD_DUMP_LOCATION: options.dumps ?? join(profile, 'Crashpad'),
     // What `--disk-cache-dir` does not cover (shaders, fonts) stays beside the profiles, where a purge finds it.
     XDG_CACHE_HOME: join(dirname(profile), '.cache'),
+    ...utf8Locale(options.env),
   })
   // By default the caches of a profile go to the system's cache folder, and would outlive its removal.
-  const flags = [
-    `--user-data-dir=${profile}`,
-    `--disk-cache-dir=${join(profile, 'Caches')}`,
-    ...sandboxFlags(),
-  ]
+  const caches = join(profile, 'Caches')
+  const flags = [`--user-data-dir=${profile}`, `--disk-cache-dir=${caches}`, ...sandboxFlags()]
   const child = spawn(
     program,
     [...COMMON_FLAGS, ...flags, ...(hidden ? ['--headless=new'] : []), ...options.flags],
@@ -110,7 +110,9 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     child.once('exit', (code, signal) => {
       // Its helper processes write into the profile too, and the caller may be about to remove that.
       kill()
-      resolve({ code, signal })
+      const settle = () => resolve({ code, signal })
+      if (options.emptyCache) rm(caches, { recursive: true, force: true }).then(settle, settle)
+      else settle()
     })
   })
 
@@ -163,7 +165,7 @@ function startFault(code: number | null, stderrTail: string): Error {
   }
   if (/display|X server|ozone/i.test(stderrTail)) return noDisplay()
   const reason = stderrTail.trim().split('\n').at(-1)
-  return fault('FAILED', `The web engine did not start (${reason || `code ${code}`}).`)
+  return fault('NO_ENGINE', `The web engine did not start (${reason || `code ${code}`}).`)
 }
 
 const noDisplay = () => fault('NO_DISPLAY', 'There is no display to open a window on.')
@@ -181,30 +183,8 @@ function sandboxFlags(): string[] {
   return ['--no-sandbox', '--test-type']
 }
 
-const MAC_PROGRAMS = [
-  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-  '/Applications/Chromium.app/Contents/MacOS/Chromium',
-]
-const PATH_PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome']
-
-/**
- * The program to start, or null. `ORVO_BROWSER` wins: when it names nothing executable, nothing else is tried.
- * @internal Exported for tests.
- */
-export function findEngine(env: Environment): string | null {
-  const override = env.ORVO_BROWSER
-  if (override) return isAbsolute(override) && isExecutable(override) ? override : null
-  const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute)
-  const onPath = PATH_PROGRAMS.flatMap(name => folders.map(folder => join(folder, name)))
-  const onMac = MAC_PROGRAMS.flatMap(program => [program, join(env.HOME ?? '/', program)])
-  return [...(process.platform === 'darwin' ? onMac : []), ...onPath].find(isExecutable) ?? null
-}
-
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
+/** Without one, a file's path with an "ü" in it ends the messages between the engine and us. */
+function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: Environment): Environment {
+  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
+  return process.platform === 'linux' && !isUtf8 ? { LC_ALL: 'C.UTF-8' } : {}
 }

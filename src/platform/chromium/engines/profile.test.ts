@@ -24,7 +24,8 @@ test('a task’s profile keeps what it stored until it is removed', async () => 
   })
 
   await profile.close()
-  expect(readdirSync(folder).length).toBeGreaterThan(0)
+  expect(readdirSync(folder)).toContain('Default')
+  expect(readdirSync(folder)).not.toContain('Caches')
   await web.profiles.open('persist:task-one')
   await web.profiles.remove('persist:task-one')
   expect(existsSync(folder)).toBe(false)

@@ -207,6 +207,10 @@ test('a child works only in folders that the person has opened to a task', async
   expect(await create({ workspace_path: opened, isolate_worktree: true })).toContain(
     `not opened ${repository} `,
   )
+  writeFileSync(join(opened, '.git'), `gitdir: ${repository}/.git`)
+  expect(await create({ workspace_path: opened, isolate_worktree: true })).toContain(
+    `not opened ${repository}/.git `,
+  )
   expect(await tasks()).toHaveLength(3)
   expect(await create({ workspace_path: opened }, 1)).toMatchObject({ action: 'created' })
 })

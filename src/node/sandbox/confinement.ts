@@ -1,6 +1,5 @@
 import { accessSync, constants } from 'node:fs'
-import { bubblewrap, bubblewrapStarts } from './linux/bubblewrap.ts'
-import { BWRAP } from './linux/masks.ts'
+import { bubblewrap, whyNoBubblewrap } from './linux/bubblewrap.ts'
 import { profileFile } from './macos/profile.ts'
 import type { Confinement } from './policy.ts'
 
@@ -10,35 +9,32 @@ export class SandboxUnavailableError extends Error {
   override readonly name = 'SandboxUnavailableError'
   readonly detail: string
 
-  constructor(detail = whyUnavailable()) {
+  constructor(detail: string) {
     super(`sandbox unavailable: ${detail}`)
     this.detail = detail
   }
 }
 
-function whyUnavailable(): string {
-  if (process.platform === 'darwin') return `${SANDBOX_EXEC} is missing or not executable`
-  if (process.platform === 'linux') return `${BWRAP} is missing or cannot start`
-  return `confinement is implemented for macOS only; this host is ${process.platform}`
+/** This machine's sandbox; no setting can change it. Where there is none this fails, and then no command runs. */
+export async function confinement(): Promise<Confinement> {
+  const why = await whyUnavailable()
+  if (why !== undefined) throw new SandboxUnavailableError(why)
+  return process.platform === 'darwin' ? seatbelt : bubblewrap
 }
 
-/** This machine's sandbox; no setting can change it. Null where there is none, and then no command runs. */
-export async function confinement(): Promise<Confinement | null> {
-  if (process.platform === 'darwin') return sandboxAvailable() ? seatbelt : null
-  if (process.platform === 'linux') return (await bubblewrapStarts()) ? bubblewrap : null
-  return null
-}
-
-function sandboxAvailable(): boolean {
+async function whyUnavailable(): Promise<string | undefined> {
+  if (process.platform === 'linux') return whyNoBubblewrap()
+  if (process.platform !== 'darwin')
+    return `confinement is implemented for macOS only; this host is ${process.platform}`
   try {
     accessSync(SANDBOX_EXEC, constants.X_OK)
-    return true
+    return undefined
   } catch {
-    return false
+    return `${SANDBOX_EXEC} is missing or not executable`
   }
 }
 
-const seatbelt: Confinement = async (policy, shell) => ({
+const seatbelt: Confinement = async (policy, command) => ({
   file: SANDBOX_EXEC,
-  args: ['-f', profileFile(policy.tmpDir), ...shell],
+  args: ['-f', profileFile(policy.tmpDir), ...command],
 })

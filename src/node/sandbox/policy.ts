@@ -1,33 +1,62 @@
-import { contains } from '../path-guard/path-guard.ts'
+import { homeFolder } from '../home-folder.ts'
+import { contains, resolveExistingAncestor } from '../path-guard/path-guard.ts'
 import { dedupe, resolveReadDenylist } from '../path-guard/protected-paths.ts'
 import { DEFAULT_EXEC_DENY_PATHS } from './programs.ts'
 
-/** What one command may reach. Every path has its links resolved. */
-export interface ProfileInput {
+/** What one program may reach. Every path has its links resolved. */
+export interface Reach {
+  /**
+   * Our own git sees the files that are hidden from commands by their names: it must check out, compare and commit
+   * whatever a repository tracks. It also has the person's filters.
+   */
+  program: 'command' | 'git'
   cwd: string
   writableRoots: readonly string[]
   readDenylist: readonly string[]
   execDenylist: readonly string[]
   userDataDir: string
-  homeDir: string
-  /** The command's scratch folder, which it may always write. */
-  tmpDir: string
+  /** Only for a command whose network request the person approved. */
   allowUnrestrictedNetwork: boolean
   /** Keeps the working folder and the writable roots from being written. */
   readOnly: boolean
 }
 
+export interface ProfileInput extends Reach {
+  homeDir: string
+  /** The program's scratch folder, which it may always write. */
+  tmpDir: string
+}
+
 /**
- * How a machine holds a command to its policy: gives the program to start in place of the shell, and in `inputs`
- * what that program reads on its descriptors from 3 on.
+ * How a machine holds a program to its policy: gives the program to start in its place, and in `inputs` what that one
+ * reads on its descriptors from 3 on.
  */
 export type Confinement = (
   policy: ProfileInput,
-  shell: readonly string[],
+  command: readonly string[],
   signal?: AbortSignal,
 ) => Promise<{ file: string; args: string[]; inputs?: Buffer[] }>
 
-/** The trees that stay closed even where they lie inside a folder the command may use. */
+export async function policyOf(reach: Reach, scratch: string): Promise<ProfileInput> {
+  const tooWide = [reach.cwd, ...reach.writableRoots].find(folder => contains(folder, scratch))
+  if (tooWide !== undefined) {
+    // With the scratch folders inside the workspace, a running command could rewrite the sandbox files of the next.
+    throw new Error(`Commands cannot run in ${tooWide}: it holds the system's folder for temporary files.`)
+  }
+  const homeDir = homeFolder()
+  const denied = resolveReadDenylist(homeDir, [...reach.readDenylist, reach.userDataDir])
+  // Both as they are named and as they lead: a link is denied, and so is what is behind it.
+  const real = await Promise.all(denied.map(resolveExistingAncestor))
+  return {
+    ...reach,
+    readDenylist: [...denied, ...real],
+    userDataDir: reach.userDataDir && (await resolveExistingAncestor(reach.userDataDir)),
+    homeDir,
+    tmpDir: scratch,
+  }
+}
+
+/** The trees that stay closed even where they lie inside a folder the program may use. */
 export const deniedPaths = (input: ProfileInput): string[] =>
   dedupe([...resolveReadDenylist(input.homeDir, input.readDenylist), input.userDataDir])
 

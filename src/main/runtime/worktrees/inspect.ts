@@ -1,5 +1,3 @@
-import { randomUUID } from 'node:crypto'
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { headOf, isObjectId } from './git/repository.ts'
 import { type Git, gitLines, gitValue } from './git/run-git.ts'
@@ -70,15 +68,10 @@ async function diff(git: Git, from: string, to: string): Promise<string> {
 
 /** The files as they are now, as a tree. It is built in an index of its own, so that what is staged stays as it is. */
 async function snapshotTree(git: Git, head: string, scratchFolder: string): Promise<string> {
-  const index = join(scratchFolder, `.review-index-${process.pid}-${randomUUID()}`)
-  const env = { GIT_INDEX_FILE: index }
-  try {
-    await git(['read-tree', head], { env })
-    await git(['add', '--all', '--', '.'], { env })
-    const tree = await gitValue(git, ['write-tree'], { env })
-    if (!isObjectId(tree)) throw new Error('Git did not produce a valid review tree.')
-    return tree
-  } finally {
-    await Promise.all([index, `${index}.lock`].map(file => rm(file, { force: true })))
-  }
+  const env = { GIT_INDEX_FILE: join(scratchFolder, 'review-index') }
+  await git(['read-tree', head], { env })
+  await git(['add', '--all', '--', '.'], { env })
+  const tree = await gitValue(git, ['write-tree'], { env })
+  if (!isObjectId(tree)) throw new Error('Git did not produce a valid review tree.')
+  return tree
 }

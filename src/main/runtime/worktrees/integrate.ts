@@ -39,8 +39,7 @@ export async function integrateChild(git: Git, child: Child): Promise<Integratio
 
   const settings = await fallbackIdentity(git)
   try {
-    // The strategy is named because the repository's settings could name a program as one, and no override beats that.
-    await git(['cherry-pick', '--no-edit', '--strategy=ort', '--', ...sourceCommits], { settings })
+    await git(['cherry-pick', '--no-edit', '--', ...sourceCommits], { settings })
   } catch (error) {
     return undoPick(git, { onto: before, sourceCommits }, errMessage(error))
   }

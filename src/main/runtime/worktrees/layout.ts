@@ -11,14 +11,16 @@ export interface Place {
   branch: string
 }
 
+/** The folder of all worktrees that belong to one owner. */
+export const ownerFolder = (root: string, taskId: string): string => join(root, `task-${ownerToken(taskId)}`)
+
 /**
  * An owner has one integration worktree for each repository. The first takes the plain name; where that is taken, the
  * name also tells the repository.
  */
 export function integrationPlaces(root: string, taskId: string, commonGitDir: string): [Place, Place] {
-  const owner = ownerToken(taskId)
-  const path = join(root, `task-${owner}`, 'integration')
-  const branch = `${MANAGED_BRANCH_PREFIX}integration/${owner}`
+  const path = join(ownerFolder(root, taskId), 'integration')
+  const branch = `${MANAGED_BRANCH_PREFIX}integration/${ownerToken(taskId)}`
   return [
     { path, branch },
     { path: `${path}-${shortDigest(commonGitDir)}`, branch },
@@ -28,7 +30,7 @@ export function integrationPlaces(root: string, taskId: string, commonGitDir: st
 export function childPlace(root: string, taskId: string, childId: string): Place {
   const [owner, child] = [ownerToken(taskId), ownerToken(childId)]
   return {
-    path: join(root, `task-${owner}`, 'children', `child-${child}`),
+    path: join(ownerFolder(root, taskId), 'children', `child-${child}`),
     branch: `${MANAGED_BRANCH_PREFIX}child/${owner}/${child}`,
   }
 }

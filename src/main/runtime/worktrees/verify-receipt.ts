@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
-import { isAbsolute, resolve } from 'node:path'
-import { isObjectId, resolveRepository } from './git/repository.ts'
-import { gitIn, gitValue } from './git/run-git.ts'
+import { isAbsolute, join, resolve } from 'node:path'
+import { followPointer, gitDirOf, isObjectId, resolveRepository } from './git/repository.ts'
+import { type Git, gitValue } from './git/run-git.ts'
 import { childPlace, integrationPlaces, isBelow, MANAGED_BRANCH_PREFIX } from './layout.ts'
 import type { WorktreeReceipt } from './receipts.ts'
 
@@ -12,16 +12,19 @@ import type { WorktreeReceipt } from './receipts.ts'
 export async function verifyReceipt(root: string, receipt: WorktreeReceipt): Promise<void> {
   assertReceiptShape(receipt)
   assertManagedPlace(root, receipt)
-  const { path, branch } = receipt
+  const { path } = receipt
   if ((await realpath(path)) !== path)
     throw new Error('The managed worktree path was replaced or redirected.')
   const found = await resolveRepository(path)
   if (found.repositoryRoot !== path || found.commonGitDir !== receipt.commonGitDir)
     throw new Error('The managed worktree no longer belongs to its recorded repository.')
-  if ((await gitValue(gitIn(path), ['symbolic-ref', '--quiet', 'HEAD'])) !== `refs/heads/${branch}`)
+  if (!(await isRegistered(path))) throw new Error('Git no longer records this app-owned worktree.')
+}
+
+/** The one thing about a receipt that only git can tell. */
+export async function verifyBranch(git: Git, { branch }: WorktreeReceipt): Promise<void> {
+  if ((await gitValue(git, ['symbolic-ref', '--quiet', 'HEAD'])) !== `refs/heads/${branch}`)
     throw new Error('The managed worktree branch changed unexpectedly.')
-  if (!(await isRegistered(receipt)))
-    throw new Error('Git no longer records this app-owned worktree and branch.')
 }
 
 function assertReceiptShape(receipt: WorktreeReceipt): void {
@@ -45,10 +48,8 @@ function assertManagedPlace(root: string, receipt: WorktreeReceipt): void {
     throw new Error('The worktree receipt is not in the manager-owned namespace.')
 }
 
-async function isRegistered({ repositoryRoot, path, branch }: WorktreeReceipt): Promise<boolean> {
-  const { stdout } = await gitIn(repositoryRoot)(['worktree', 'list', '--porcelain'])
-  return stdout
-    .split('\n\n')
-    .map(block => block.split('\n'))
-    .some(lines => lines.includes(`worktree ${path}`) && lines.includes(`branch refs/heads/${branch}`))
+/** The repository leads back to each of its worktrees. */
+async function isRegistered(path: string): Promise<boolean> {
+  const gitDir = await gitDirOf(path)
+  return gitDir !== undefined && (await followPointer(join(gitDir, 'gitdir'))) === join(path, '.git')
 }

@@ -8,7 +8,6 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -28,9 +27,7 @@ async function setUp(prepare?: (checkout: string, scratch: string) => void) {
     rmSync(scratch, { recursive: true })
   })
   // Nobody has told git who they are, and it may not guess.
-  writeFileSync(join(scratch, 'gitconfig'), '[user]\nuseConfigOnly\n')
-  vi.stubEnv('GIT_CONFIG_GLOBAL', join(scratch, 'gitconfig'))
-  vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1')
+  vi.stubEnv('HOME', scratch)
   vi.stubEnv('GIT_DIR', '/not/the/repository')
   const checkout = makeRepository(join(scratch, 'checkout'), { 'a.txt': LINES })
   prepare?.(checkout, scratch)
@@ -106,15 +103,14 @@ test('a pick that fails while it writes files, as on a full disk, leaves nothing
   writeFileSync(join(child.path, 'z.txt'), 'last\n')
   await change(child, 'one', 'ONE')
   const before = await manager.inspect(integration)
-  const settings = join(scratch, 'gitconfig')
-  const working = readFileSync(settings)
-  appendFileSync(settings, '[filter "failing"]\nclean = cat\nsmudge = false\nrequired\n')
+  const settings = join(scratch, '.gitconfig')
+  writeFileSync(settings, '[filter "failing"]\nclean = cat\nsmudge = false\nrequired\n')
   expect(await manager.integrate(integration, child)).toMatchObject({
     conflictedFiles: [],
     message: expect.stringContaining('the disk may be full. The integration branch was restored'),
   })
   expect(await manager.inspect(integration)).toEqual(before)
-  writeFileSync(settings, working)
+  rmSync(settings)
   expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
 })
 
@@ -180,50 +176,106 @@ test.each<[string, (child: WorktreeReceipt) => unknown]>([
   expect(textIn(child.path)).toBe(LINES)
 })
 
-test("no program that a repository's settings name is run, while the person's own filter is", async () => {
-  const ran = (scratch: string) => readdirSync(scratch).filter(name => name.startsWith('ran-'))
-  const { scratch, checkout, manager, integration, fork, change } = await setUp((checkout, scratch) => {
-    const program = (name: string) => `"touch ${scratch}/ran-${name}; cat"`
-    makeRepository(join(checkout, 'module'), { 'a.txt': LINES, '.gitattributes': '* filter=nested' })
-    writeFileSync(
-      join(checkout, '.gitattributes'),
-      'a.txt filter=a=b diff=own merge=own\n.git* filter=personal',
-    )
+test("the person's own filters work, and one that cannot says so", async () => {
+  const { scratch, manager, fork } = await setUp((checkout, scratch) => {
+    writeFileSync(join(scratch, '.gitconfig'), '[filter "loud.er"]\nclean = tr a-z A-Z\nrequired\n')
+    writeFileSync(join(checkout, '.gitattributes'), '*.loud filter=loud.er')
     git(checkout, 'add', '--all')
-    git(checkout, 'commit', '-m', 'Name the drivers')
-    appendFileSync(join(scratch, 'gitconfig'), `[filter "personal"]\nclean = ${program('personal')}\n`)
-    writeFileSync(join(checkout, '.git/hooks/post-commit'), `#!/bin/sh\ntouch ${scratch}/ran-hook`, {
-      mode: 0o755,
-    })
-    writeFileSync(
-      join(checkout, '.git/only-in-worktrees'),
-      `[filter "a=b"]\nclean = ${program('clean')}\nsmudge = ${program('smudge')}\nrequired`,
-    )
-    appendFileSync(
-      join(checkout, '.git/config'),
-      `[includeIf "onbranch:orvo/**"]\npath = only-in-worktrees
-       [filter "personal"]\nclean = ${program('impostor')}
-       [core]\nfsmonitor = ${program('monitor')}
-       [diff]\nexternal = ${program('external')}
-       [diff "own"]\ntextconv = ${program('textconv')}
-       [merge "own"]\ndriver = ${program('merge')}
-       [pull]\ntwohead = own
-       [alias]\nmerge-own = !${program('strategy')}\n`,
-    )
+    git(checkout, 'commit', '-m', 'Name the filter')
   })
-  const [first, second] = [await fork('first'), await fork('second')]
-  const module = join(second.path, 'module')
-  git(scratch, 'clone', join(checkout, 'module'), module)
-  git(module, 'config', 'filter.nested.clean', `touch ${scratch}/ran-nested; cat`)
-  utimesSync(join(module, 'a.txt'), 1, 1)
+  const child = await fork('child')
+  writeFileSync(join(child.path, 'a.loud'), 'quiet')
+  await manager.commit(child, 'Shout')
+  expect(git(child.path, 'show', 'HEAD:a.loud')).toBe('QUIET')
+  writeFileSync(join(child.path, 'a.loud'), 'once more')
+  writeFileSync(join(scratch, '.gitconfig'), '[filter "loud.er"]\nclean = ~/bin/missing\nrequired\n')
+  await expect(manager.commit(child, 'Again')).rejects.toThrow("a.loud: clean filter 'loud.er' failed")
+})
 
-  await change(first, 'one', 'ONE')
-  await change(second, 'five', 'FIVE')
-  expect((await manager.inspect(second)).committedDiff).toContain('+FIVE')
-  for (const child of [first, second])
-    expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
-  utimesSync(join(first.path, 'a.txt'), 1, 1)
-  await manager.cleanup(first)
-  expect(textIn(integration.path)).toBe('ONE\ntwo\nthree\nfour\nFIVE\n')
-  expect(ran(scratch)).toEqual(['ran-personal'])
+test('a worktree whose files cannot all be written leaves nothing behind', async () => {
+  const { scratch, checkout, manager, integration, fork } = await setUp(checkout => {
+    writeFileSync(join(checkout, '.gitattributes'), 'a.txt filter=failing')
+    git(checkout, 'add', '--all')
+    git(checkout, 'commit', '-m', 'Name a filter that is still to come')
+  })
+  writeFileSync(join(scratch, '.gitconfig'), '[filter "failing"]\nclean = cat\nsmudge = false\nrequired\n')
+  const known = () => [git(checkout, 'branch', '--all'), git(checkout, 'worktree', 'list')]
+  const before = known()
+  await expect(fork('child')).rejects.toThrow('a.txt: smudge filter failing failed')
+  expect(known()).toEqual(before)
+  expect(readdirSync(join(integration.path, '..'))).toEqual(['integration'])
+  expect(await manager.receipts()).toEqual([integration])
+})
+
+test.each<[string, string[]]>([
+  ['worktree', ['worktree', 'add', '-b', 'topic', 'place']],
+  ['submodule', ['-c', 'protocol.file.allow=always', 'submodule', 'add', './.git', 'place']],
+])(
+  'a checkout that is a %s itself is forked from its own head, and goes on working',
+  async (_kind, command) => {
+    const { checkout, manager } = await setUp()
+    git(checkout, ...command)
+    const place = join(checkout, 'place')
+    git(place, 'commit', '--allow-empty', '-m', 'Only here')
+    const head = git(place, 'rev-parse', 'HEAD')
+    const integration = await manager.createIntegration(await resolveRepository(place), 'another')
+    const child = await manager.createChild(integration, 'child')
+    expect(child).toMatchObject({ repositoryRoot: place, baseCommit: head })
+    expect(textIn(child.path)).toBe(LINES)
+    expect(git(place, 'rev-parse', 'HEAD')).toBe(head)
+  },
+)
+
+/** Beside a checkout, a repository that is nobody's business. */
+const makePrivate = (scratch: string) => makeRepository(join(scratch, 'private'), { 'a.txt': 'hidden' })
+
+test.each<[string, (gitDir: string, privateGit: string) => void]>([
+  [
+    'names programs in its settings',
+    (gitDir, privateGit) => {
+      const program = `"touch ${privateGit}/ran; cat ${privateGit}/../a.txt; cat"`
+      writeFileSync(join(gitDir, 'info/attributes'), '* filter=a=b diff=own merge=own')
+      appendFileSync(
+        join(gitDir, 'config'),
+        `[filter "a=b"]\nclean = ${program}\nsmudge = ${program}
+         [core]\nfsmonitor = ${program}\nsshCommand = ${program}
+         [diff "own"]\ntextconv = ${program}\n[merge "own"]\ndriver = ${program}`,
+      )
+    },
+  ],
+  [
+    'has its logs elsewhere',
+    (gitDir, privateGit) => {
+      rmSync(join(gitDir, 'logs'), { recursive: true })
+      symlinkSync(privateGit, join(gitDir, 'logs'))
+    },
+  ],
+  [
+    'borrows objects and references',
+    (gitDir, privateGit) => {
+      writeFileSync(join(gitDir, 'objects/info/alternates'), join(privateGit, 'objects'))
+      rmSync(join(gitDir, 'refs'), { recursive: true })
+      symlinkSync(join(privateGit, 'refs'), join(gitDir, 'refs'))
+    },
+  ],
+  [
+    'shares the folder of another',
+    (gitDir, privateGit) => writeFileSync(join(gitDir, 'worktrees/integration/commondir'), privateGit),
+  ],
+])('nothing outside is read or written for a repository that %s', async (_name, tamper) => {
+  const { scratch, checkout, root, manager, integration, fork, change } = await setUp()
+  const other = makePrivate(scratch)
+  const listing = () => readdirSync(other, { recursive: true }).sort()
+  const before = listing()
+  const first = await fork('first')
+  tamper(join(checkout, '.git'), join(other, '.git'))
+  await change(first, 'one', 'ONE').catch(() => {})
+  await manager.integrate(integration, first).catch(() => {})
+  await fork('second').catch(() => {})
+  expect(listing()).toEqual(before)
+  const files = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter(name =>
+    name.endsWith('a.txt'),
+  )
+  expect(files.length).toBeGreaterThan(1)
+  for (const file of files) expect(readFileSync(join(root, file), 'utf8')).not.toContain('hidden')
 })

@@ -1,17 +1,24 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
+import { removeTree } from '../../../node/remove-tree.ts'
 import { serialQueue } from '../../../node/serial-queue.ts'
 import { commitEverything, type WorktreeCommitResult } from './commit.ts'
-import { guardedGit } from './git/guarded-git.ts'
-import { branchTip, headOf, type Repository, resolveCommit } from './git/repository.ts'
-import { type Git, gitIn } from './git/run-git.ts'
+import {
+  branchTip,
+  gitDirOf,
+  gitOfRepository,
+  headOf,
+  type Repository,
+  resolveCommit,
+} from './git/repository.ts'
+import { type Git, type GitSandbox, withGit } from './git/run-git.ts'
 import { type GitStatusEntry, operationState, statusOf } from './git/working-state.ts'
 import { inspectWorktree, type WorktreeInspection } from './inspect.ts'
 import { type IntegrationResult, integrateChild } from './integrate.ts'
-import { childPlace, integrationPlaces, isBelow, removeEmptyParents } from './layout.ts'
+import { childPlace, integrationPlaces, isBelow, ownerFolder, removeEmptyParents } from './layout.ts'
 import { deleteReceipt, readReceipts, type WorktreeReceipt, writeReceipt } from './receipts.ts'
-import { verifyReceipt } from './verify-receipt.ts'
+import { verifyBranch, verifyReceipt } from './verify-receipt.ts'
 
 /**
  * Owns the git worktrees in which several tasks change one repository side by side, away from the person's checkout.
@@ -54,7 +61,8 @@ export class WorktreeManager {
 
   /** An owner's integration worktree in a repository. If it has no sound one, a new one can be made on its branch. */
   async findIntegration(taskId: string, commonGitDir: string): Promise<WorktreeReceipt | undefined> {
-    return (await this.integrationsOf(taskId)).find(receipt => receipt.commonGitDir === commonGitDir)
+    const found = (await this.integrationsOf(taskId)).find(receipt => receipt.commonGitDir === commonGitDir)
+    return found && this.#inWorktree(found, 'integration', async () => found).catch(() => undefined)
   }
 
   /** Where the owner's branch exists already, its work is taken up and `baseRef` does not count. */
@@ -63,94 +71,133 @@ export class WorktreeManager {
     taskId: string,
     baseRef = 'HEAD',
   ): Promise<WorktreeReceipt> {
-    const git = gitIn(repository.repositoryRoot)
-    const [first, other] = integrationPlaces(this.#ensureRoot(), taskId, repository.commonGitDir)
+    const { repositoryRoot, commonGitDir } = repository
+    const [first, other] = integrationPlaces(this.#ensureRoot(), taskId, commonGitDir)
     const place = existsSync(first.path) ? other : first
-    const requested = await resolveCommit(git, baseRef)
-    const baseCommit = (await branchTip(git, place.branch)) ?? requested
-    await git(['worktree', 'prune'])
-    return this.#add({ kind: 'integration', ...repository, ...place, baseCommit, taskId })
+    return this.#withGit({ commonGitDir, taskId }, async sandbox => {
+      const git = gitOfRepository(sandbox, commonGitDir, await gitDirOf(repositoryRoot))
+      const requested = await resolveCommit(git, baseRef)
+      const baseCommit = (await branchTip(git, place.branch)) ?? requested
+      return this.#add(git, { kind: 'integration', ...repository, ...place, baseCommit, taskId })
+    })
   }
 
-  async createChild(integration: WorktreeReceipt, childId: string): Promise<WorktreeReceipt> {
-    const git = await this.#open(integration, 'integration')
-    if ((await statusOf(git)).length > 0)
-      throw new Error('The integration worktree must be clean before a child is forked.')
-    const place = childPlace(this.#ensureRoot(), integration.taskId, childId)
-    return this.#add({ ...integration, kind: 'child', ...place, baseCommit: await headOf(git), childId })
+  createChild(integration: WorktreeReceipt, childId: string): Promise<WorktreeReceipt> {
+    return this.#inWorktree(integration, 'integration', async (git, sandbox) => {
+      if ((await statusOf(git)).length > 0)
+        throw new Error('The integration worktree must be clean before a child is forked.')
+      const place = childPlace(this.#ensureRoot(), integration.taskId, childId)
+      const baseCommit = await headOf(git)
+      const repository = gitOfRepository(sandbox, integration.commonGitDir)
+      return this.#add(repository, { ...integration, kind: 'child', ...place, baseCommit, childId })
+    })
   }
 
-  async inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
-    return inspectWorktree(await this.#open(receipt), receipt, this.#ensureRoot())
+  inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
+    return this.#inWorktree(receipt, receipt.kind, (git, { scratch }) =>
+      inspectWorktree(git, receipt, scratch),
+    )
   }
 
-  async status(receipt: WorktreeReceipt): Promise<GitStatusEntry[]> {
-    return statusOf(await this.#open(receipt))
+  status(receipt: WorktreeReceipt): Promise<GitStatusEntry[]> {
+    return this.#inWorktree(receipt, receipt.kind, statusOf)
   }
 
-  async commit(receipt: WorktreeReceipt, message: string): Promise<WorktreeCommitResult> {
-    return commitEverything(await this.#open(receipt), message)
+  commit(receipt: WorktreeReceipt, message: string): Promise<WorktreeCommitResult> {
+    return this.#inWorktree(receipt, receipt.kind, git => commitEverything(git, message))
   }
 
   async integrate(integration: WorktreeReceipt, child: WorktreeReceipt): Promise<IntegrationResult> {
-    const [git, childGit] = await Promise.all([
-      this.#open(integration, 'integration'),
-      this.#open(child, 'child'),
-    ])
+    await this.#verify(child, 'child')
     if (child.taskId !== integration.taskId || child.commonGitDir !== integration.commonGitDir)
       throw new Error('Only a child of this integration worktree can be integrated.')
     return this.#oneIntegrationAtATime(() =>
-      integrateChild(git, { git: childGit, baseCommit: child.baseCommit }),
+      this.#inWorktree(integration, 'integration', async (git, { gitIn }) => {
+        const childGit = gitIn(child.path)
+        await verifyBranch(childGit, child)
+        return integrateChild(git, { git: childGit, baseCommit: child.baseCommit })
+      }),
     )
   }
 
   /** Removes a worktree. Its branch and commits stay in the repository. */
   async cleanup(receipt: WorktreeReceipt, { discardChanges = false } = {}): Promise<void> {
-    const git = await this.#open(receipt)
-    if (!discardChanges && (await statusOf(git)).length > 0)
-      throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
-    if (!discardChanges && (await operationState(git)).length > 0)
-      throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
-    await git(['worktree', 'remove', ...(discardChanges ? ['--force'] : []), '--', receipt.path])
+    await this.#inWorktree(receipt, receipt.kind, async (git, sandbox) => {
+      if (!discardChanges && (await statusOf(git)).length > 0)
+        throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
+      if (!discardChanges && (await operationState(git)).length > 0)
+        throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
+      const repository = gitOfRepository(sandbox, receipt.commonGitDir)
+      await repository(['worktree', 'remove', ...(discardChanges ? ['--force'] : []), '--', receipt.path])
+    })
     await deleteReceipt(this.#ensureRoot(), receipt)
     await removeEmptyParents(receipt.path, this.#ensureRoot())
   }
 
-  async #add(receipt: WorktreeReceipt): Promise<WorktreeReceipt> {
-    const { repositoryRoot, path, branch, baseCommit } = receipt
-    const git = gitIn(repositoryRoot)
-    const where = (await branchTip(git, branch)) ? [path, branch] : ['-b', branch, path, baseCommit]
-    await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+  async #add(git: Git, receipt: WorktreeReceipt): Promise<WorktreeReceipt> {
+    const { path, branch, baseCommit } = receipt
+    if (existsSync(path)) throw new Error(`There is already something at ${path}.`)
+    const isNewBranch = !(await branchTip(git, branch))
     try {
-      // The files come in a second step: the settings that apply in a worktree can be read only once it exists.
-      await git(['worktree', 'add', '--no-checkout', ...where])
-      await this.#checkOut(receipt)
-    } catch (error) {
-      await removeEmptyParents(path, this.#ensureRoot())
-      throw error
-    }
-    return receipt
-  }
-
-  /** A worktree without all of its files or without a receipt is of no use, and would keep its branch from being used. */
-  async #checkOut(receipt: WorktreeReceipt): Promise<void> {
-    try {
-      const git = await this.#open(receipt)
-      await git(['reset', '--hard', '--quiet'])
+      // A worktree that was deleted by hand keeps its branch from being checked out again. "worktree prune" would mend
+      // that too, but also forget all that the sandbox does not show, such as the person's own worktrees.
+      if (!isNewBranch) await git(unregister(path), { accept: [0, 128] })
+      await git([
+        'worktree',
+        'add',
+        '--quiet',
+        ...(isNewBranch ? ['-b', branch, path, baseCommit] : [path, branch]),
+      ])
       await writeReceipt(this.#ensureRoot(), receipt)
+      return receipt
     } catch (error) {
-      // The first failure is the one to report.
-      await gitIn(receipt.repositoryRoot)(['worktree', 'remove', '--force', '--', receipt.path]).catch(
-        () => {},
-      )
+      await this.#discard(receipt, isNewBranch)
       throw error
     }
   }
 
-  async #open(receipt: WorktreeReceipt, kind = receipt.kind): Promise<Git> {
+  /**
+   * Takes back what there is of a worktree that could not be made. Git may have been stopped, and the sandbox with it, so
+   * this needs one of its own.
+   */
+  async #discard(receipt: WorktreeReceipt, isNewBranch: boolean): Promise<void> {
+    const { path, branch, baseCommit, commonGitDir } = receipt
+    await removeTree(path)
+    await this.#withGit(receipt, async sandbox => {
+      const git = gitOfRepository(sandbox, commonGitDir)
+      await git(unregister(path), { accept: [0, 128] })
+      if (isNewBranch) await git(['update-ref', '-d', `refs/heads/${branch}`, baseCommit])
+    }).catch(() => {}) // The first failure is the one to report.
+    await removeEmptyParents(path, this.#ensureRoot())
+  }
+
+  /** Does some work in a worktree that is still what its receipt says. */
+  async #inWorktree<T>(
+    receipt: WorktreeReceipt,
+    kind: WorktreeReceipt['kind'],
+    work: (git: Git, sandbox: GitSandbox) => Promise<T>,
+  ): Promise<T> {
+    await this.#verify(receipt, kind)
+    return this.#withGit(receipt, async sandbox => {
+      const git = sandbox.gitIn(receipt.path)
+      await verifyBranch(git, receipt)
+      return work(git, sandbox)
+    })
+  }
+
+  async #verify(receipt: WorktreeReceipt, kind: WorktreeReceipt['kind']): Promise<void> {
     if (receipt.kind !== kind) throw new Error(`A ${kind} worktree is required.`)
     await verifyReceipt(this.#ensureRoot(), receipt)
-    return guardedGit(receipt.path)
+  }
+
+  /** Git reaches what the repository's worktrees share, and those worktrees that belong to the same owner. */
+  async #withGit<T>(
+    { commonGitDir, taskId }: Pick<WorktreeReceipt, 'commonGitDir' | 'taskId'>,
+    work: (sandbox: GitSandbox) => Promise<T>,
+  ): Promise<T> {
+    const worktrees = ownerFolder(this.#ensureRoot(), taskId)
+    await mkdir(worktrees, { recursive: true, mode: 0o700 })
+    return withGit([commonGitDir, worktrees], work)
   }
 
   #ensureRoot(): string {
@@ -161,6 +208,9 @@ export class WorktreeManager {
     return this.#realRoot
   }
 }
+
+/** Has a repository forget a worktree whose folder is gone. */
+const unregister = (path: string): string[] => ['worktree', 'remove', '--force', '--', path]
 
 function usableRoot(root: string): string {
   if (dirname(root) === root) throw new Error('The filesystem root cannot hold managed worktrees.')

@@ -1,22 +1,25 @@
 import { execFile } from 'node:child_process'
+import { statSync } from 'node:fs'
 import { readdir, readlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { inFolder } from '../../path-guard/in-folder.ts'
 import { contains } from '../../path-guard/path-guard.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 import { fromBytePath, realPath, toBytePath } from './byte-paths.ts'
 import { findCredentials, type Hidden, locate } from './hidden-files.ts'
 import { BWRAP, maskingOf, outermost, SEALED } from './masks.ts'
 import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
+import { whyBwrapFails } from './why-bwrap-fails.mjs'
 
 /**
  * The profile's policy on Linux: the command gets a file system that holds nothing but what it may use, and what
  * is denied in there is masked.
  */
-export const bubblewrap: Confinement = async (policy, shell, signal) => {
+export const bubblewrap: Confinement = async (policy, program, signal) => {
   const workspace = await workspaceFolders(policy)
   const gitSettings = join(policy.tmpDir, 'gitconfig')
   const [credentials, denied, system] = await Promise.all([
-    findCredentials(workspace, signal),
+    policy.program === 'git' ? [] : findCredentials(workspace, signal),
     hiddenTrees(policy, workspace),
     systemFolders(),
     writeFile(gitSettings, GIT_SETTINGS),
@@ -43,14 +46,18 @@ export const bubblewrap: Confinement = async (policy, shell, signal) => {
   ]
   // A zero byte separates the options, so one inside a path would let the agent inject an option.
   if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
-  const command = masking.starting([ENV, '--default-signal=TERM', ...shell])
+  const command = masking.starting([
+    ...(policy.program === 'git' ? onlyIn(policy.writableRoots) : []),
+    ...[ENV, '--default-signal=TERM', ...program],
+  ])
   return {
     // bwrap must ignore SIGTERM: its death would kill the command at once, without the grace period.
     file: ENV,
     args: ['--ignore-signal=TERM', BWRAP, '--args', '3', '--', ...command],
     inputs: [
       Buffer.from(options.map(option => `${option}\0`).join(''), 'latin1'),
-      syscallFilter(policy.allowUnrestrictedNetwork),
+      // The search for credentials also finds the sockets that have to be masked.
+      syscallFilter({ localSockets: !policy.allowUnrestrictedNetwork && policy.program === 'command' }),
     ],
   }
 }
@@ -92,17 +99,21 @@ async function systemFolders(): Promise<string[]> {
 let hasStarted = false
 
 /**
- * Some systems have bwrap but forbid user namespaces. Only success is cached, since the person can mend that while we
- * run.
+ * Some systems have no bwrap, an old one, or forbid it user namespaces. Only success is cached, since the person can
+ * mend that while we run.
  */
-export async function bubblewrapStarts(): Promise<boolean> {
-  if (hasStarted) return true
-  if (!canFilterSyscalls) return false
+export async function whyNoBubblewrap(): Promise<string | undefined> {
+  if (hasStarted) return undefined
+  if (!canFilterSyscalls) return `commands cannot be confined on ${process.arch}`
   const args = [...ISOLATION, ...(await systemFolders()), ...SEALED, '--remount-ro', '/', '--', '/bin/true']
-  hasStarted = await new Promise(resolve => {
-    execFile(BWRAP, args, { env: {}, timeout: 10_000 }, error => resolve(error === null))
+  const complaint = await new Promise<string | undefined>(resolve => {
+    execFile(BWRAP, args, { env: {}, timeout: 10_000 }, (error, _stdout, stderr) => {
+      if (error === null) resolve(undefined)
+      else resolve(error.code === 'ENOENT' ? '' : stderr || error.message)
+    })
   })
-  return hasStarted
+  hasStarted = complaint === undefined
+  return complaint === undefined ? undefined : whyBwrapFails(complaint)
 }
 
 const KERNEL_FOLDERS = ['/proc', '/sys', '/dev']
@@ -117,6 +128,24 @@ async function workspaceFolders(policy: ProfileInput): Promise<string[]> {
     }
   }
   return folders
+}
+
+/**
+ * Starts a command only if what was mounted are the folders that were meant. The ones that git gets lie in the task's
+ * folder, where a running command can swap them for links in the moment before bwrap mounts them.
+ */
+function onlyIn(folders: readonly string[]): string[] {
+  const meant = folders.map(folder =>
+    inFolder(folder, realPath => {
+      if (realPath !== folder) throw new Error(`Commands cannot run in ${folder}.`)
+      const { dev, ino } = statSync('.')
+      return `${dev}:${ino}`
+    }),
+  )
+  const mounted = `$(/usr/bin/stat -c %d:%i -- ${folders.map((_, index) => `"$${index + 1}"`).join(' ')})`
+  const refusal = 'echo "A folder was replaced in the same moment." >&2; exit 1'
+  const script = `[ "${mounted}" = "$0" ] || { ${refusal}; }; shift ${folders.length}; exec "$@"`
+  return ['/bin/sh', '-c', script, meant.join('\n'), ...folders]
 }
 
 /** The denied trees and programs that the command would see. */

@@ -39,11 +39,11 @@ const ifAtLeast = (value: number, verdict: Instruction): Instruction[] => [[0x35
 
 export const canFilterSyscalls = process.arch in ARCHITECTURES
 
-export function syscallFilter(sharesNetwork: boolean): Buffer {
+export function syscallFilter({ localSockets }: { localSockets: boolean }): Buffer {
   const calls = ARCHITECTURES[process.arch]
   if (!calls) throw new Error(`Commands cannot be confined on ${process.arch}.`)
   const refusedCalls = [calls.addKey, calls.requestKey, calls.keyctl, IO_URING_SETUP]
-  const refusedSockets = sharesNetwork ? [AF_VSOCK, AF_UNIX] : [AF_VSOCK]
+  const refusedSockets = localSockets ? [AF_VSOCK] : [AF_VSOCK, AF_UNIX]
   return encode([
     // Another architecture has other numbers for the same calls.
     load(ARCHITECTURE),

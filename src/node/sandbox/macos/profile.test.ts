@@ -3,6 +3,7 @@ import type { ProfileInput } from '../policy.ts'
 import { compileSbpl } from './profile.ts'
 
 const input: ProfileInput = {
+  program: 'command',
   cwd: '/Users/p/work',
   writableRoots: ['/Users/p/work', '/Users/p/say "hi"\\'],
   readOnly: false,

@@ -90,6 +90,8 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
     const repository = await resolveRepository(folder)
     // A worktree holds the whole repository, not just the folder that was named.
     await granted(call, repository.repositoryRoot)
+    // A folder can name any other as the place of its git data.
+    await granted(call, repository.commonGitDir)
     const baseRef = optionalRawString(call.args, 'base_ref')
     return isolatedTasks.fork(repository, { ownerThreadId: call.threadId, childId, baseRef })
   }

@@ -1,6 +1,7 @@
-import { realpath, stat } from 'node:fs/promises'
-import { isAbsolute } from 'node:path'
-import { type Git, gitIn, gitValue } from './run-git.ts'
+import { constants } from 'node:fs'
+import { open, realpath, stat } from 'node:fs/promises'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { type Git, type GitSandbox, gitValue } from './run-git.ts'
 
 /** Both are real paths. */
 export interface Repository {
@@ -11,18 +12,63 @@ export interface Repository {
 
 export const isObjectId = (text: string): boolean => /^[0-9a-f]{40}$/.test(text)
 
-/** The working tree that a folder lies in. */
+/**
+ * The working tree that a folder lies in. Git is not asked: it could only answer if it reached all folders above, and
+ * which ones it may reach depends on the answer.
+ */
 export async function resolveRepository(path: string): Promise<Repository> {
   if (!isAbsolute(path)) throw new Error('The repository path must be absolute.')
   const folder = await realpath(path)
   if (!(await stat(folder)).isDirectory()) throw new Error('The repository path must be a directory.')
-  const repositoryRoot = await realpath(await gitValue(gitIn(folder), ['rev-parse', '--show-toplevel']))
-  const questions = ['rev-parse', '--is-inside-work-tree', '--path-format=absolute', '--git-common-dir']
-  const answers = await gitValue(gitIn(repositoryRoot), questions, { accept: [0, 128] })
-  const commonGitDir = answers.match(/^true\n(.+)/s)?.[1]
-  if (!commonGitDir) throw new Error('A real, non-bare Git working tree is required.')
-  return { repositoryRoot, commonGitDir: await realpath(commonGitDir) }
+  for (let root = folder; ; root = dirname(root)) {
+    const gitDir = await gitDirOf(root)
+    if (gitDir) return { repositoryRoot: root, commonGitDir: await commonDirOf(gitDir) }
+    if (root === dirname(root)) throw new Error('A real, non-bare Git working tree is required.')
+  }
 }
+
+/** Where git keeps the head and the index of a checkout; undefined when the folder is not the top of one. */
+export async function gitDirOf(checkout: string): Promise<string | undefined> {
+  const entry = join(checkout, '.git')
+  const status = await stat(entry).catch(() => undefined)
+  if (!status) return undefined
+  return status.isDirectory() ? realpath(entry) : followPointer(entry, 'gitdir: ')
+}
+
+/** A worktree's own folder names the one that it shares with the others. */
+const commonDirOf = async (gitDir: string): Promise<string> =>
+  (await followPointer(join(gitDir, 'commondir'))) ?? gitDir
+
+/** Git leads from one folder to another by files that hold a path. */
+export async function followPointer(file: string, prefix = ''): Promise<string | undefined> {
+  const text = await readSmallFile(file)
+  if (!text?.startsWith(prefix)) return undefined
+  return realpath(resolve(dirname(file), text.slice(prefix.length).trimEnd()))
+}
+
+/** No link is followed, as the text can end up in an error message, and no pipe's writer is waited for. */
+async function readSmallFile(path: string): Promise<string | undefined> {
+  const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
+  const file = await open(path, flags).catch(() => undefined)
+  if (!file) return undefined
+  try {
+    const { bytesRead, buffer } = await file.read(Buffer.alloc(MAX_POINTER_BYTES))
+    return buffer.toString('utf8', 0, bytesRead)
+  } catch {
+    return undefined // Not a file that can be read, so not one of git's.
+  } finally {
+    await file.close()
+  }
+}
+
+/** Longer than any path can be. */
+const MAX_POINTER_BYTES = 8192
+/**
+ * Git for what a repository's worktrees share. It is told where that is, since it does not see the person's checkout.
+ * `gitDir` is that of the checkout whose head counts.
+ */
+export const gitOfRepository = ({ gitIn }: GitSandbox, commonGitDir: string, gitDir = commonGitDir): Git =>
+  gitIn(commonGitDir, { GIT_DIR: gitDir, GIT_WORK_TREE: commonGitDir })
 
 /** The commit that a plain name stands for. Git's expressions, such as "HEAD~2", are refused. */
 export async function resolveCommit(git: Git, ref: string): Promise<string> {

@@ -1,82 +1,84 @@
-import { execFile } from 'node:child_process'
-import { childEnvironment } from '../../../../node/child-environment.ts'
+import { policyOf } from '../../../../node/sandbox/policy.ts'
+import { sandboxedProgram } from '../../../../node/sandbox/sandboxed-program.ts'
+import { withScratchFolder } from '../../../../node/sandbox/scratch-folder.ts'
+import { type ShellResult, startShell } from './sandboxed-shell.ts'
 
-const TIMEOUT_MS = 30_000
-const MAX_GIT_OUTPUT_BYTES = 4 * 1024 * 1024
 const MAX_FAILURE_LENGTH = 2000
 
 export type GitSetting = readonly [key: string, value: string]
 
-/** Each keeps git from starting a program: a hook, a signer, a monitor, housekeeping, git in a submodule. */
-const NO_PROGRAMS: GitSetting[] = [
+const SETTINGS: GitSetting[] = [
+  // The person's hooks and signer need what the sandbox does not have.
   ['core.hooksPath', '/dev/null'],
   ['commit.gpgSign', 'false'],
   ['log.showSignature', 'false'],
   ['core.fsmonitor', 'false'],
+  // Housekeeping forgets worktrees that it does not see, and in the sandbox it does not see the person's own.
   ['maintenance.auto', 'false'],
+  ['gc.auto', '0'],
   ['submodule.recurse', 'false'],
 ]
-
-const GIT_ENVIRONMENT = {
-  GIT_TERMINAL_PROMPT: '0',
-  GCM_INTERACTIVE: 'Never',
-  GIT_EDITOR: 'true',
-  GIT_SEQUENCE_EDITOR: 'true',
-  GIT_MERGE_AUTOEDIT: 'no',
-  GIT_PAGER: 'cat',
-  // Else a mere look at the status locks the index, under the hands of a task that still works there.
-  GIT_OPTIONAL_LOCKS: '0',
-  // A partial clone would fetch what it lacks, through whichever transport program its settings name.
-  GIT_ALLOW_PROTOCOL: '',
-}
-
-interface GitResult {
-  exitCode: number
-  stdout: string
-  stderr: string
-}
 
 export interface GitOptions {
   /** The exit codes that are answers and not failures. */
   accept?: number[]
   env?: Record<string, string>
   settings?: GitSetting[]
-  maxOutputBytes?: number
 }
 
 /** Runs git in one folder. */
-export type Git = (args: string[], options?: GitOptions) => Promise<GitResult>
+export type Git = (args: string[], options?: GitOptions) => Promise<ShellResult>
+
+export interface GitSandbox {
+  gitIn(folder: string, env?: Record<string, string>): Git
+  /** Is removed with the sandbox. */
+  scratch: string
+}
 
 /**
- * Git without a shell, a prompt or a hook. Good as it is for commands that read only references and settings; those
- * that touch files need `guardedGit`.
+ * Does some work with a git that reaches nothing but these folders, and has no network. A repository decides what git
+ * does: its settings name programs, and its files lead to other folders. Whoever unpacked it, or misled the agent that
+ * wrote them, must get no further than a command of that agent.
  */
-export const gitIn =
-  (folder: string, overrides: GitSetting[] = []): Git =>
-  async (args, { accept = [0], env, settings = [], maxOutputBytes = MAX_GIT_OUTPUT_BYTES } = {}) => {
-    // These three would point git at another repository than the folder's.
-    const { GIT_DIR, GIT_WORK_TREE, GIT_INDEX_FILE, ...inherited } = childEnvironment()
-    const configured = asEnvironment([...NO_PROGRAMS, ...overrides, ...settings])
-    const result = await new Promise<GitResult>((resolve, reject) => {
-      execFile(
-        'git',
-        ['-C', folder, ...args],
-        {
-          cwd: folder,
-          env: { ...inherited, ...GIT_ENVIRONMENT, ...configured, ...env },
-          timeout: TIMEOUT_MS,
-          maxBuffer: maxOutputBytes,
-        },
-        (error, stdout, stderr) => {
-          const exitCode = error ? error.code : 0
-          if (typeof exitCode === 'number') resolve({ exitCode, stdout, stderr })
-          else reject(new Error(`Git could not run: ${error?.message}`))
-        },
-      )
-    })
-    if (!accept.includes(result.exitCode)) throw new Error(conciseGitFailure(result))
-    return result
-  }
+export function withGit<T>(
+  folders: readonly [string, ...string[]],
+  work: (sandbox: GitSandbox) => Promise<T>,
+): Promise<T> {
+  return withScratchFolder(async scratch => {
+    const reach = {
+      program: 'git',
+      cwd: folders[0],
+      writableRoots: folders,
+      readDenylist: [],
+      execDenylist: [],
+      userDataDir: '',
+      allowUnrestrictedNetwork: false,
+      readOnly: false,
+    } as const
+    const shell = startShell(await sandboxedProgram(await policyOf(reach, scratch), ['/bin/sh']))
+    const gitIn =
+      (folder: string, repository = {}): Git =>
+      async (args, { accept = [0], env, settings = [] } = {}) => {
+        // Else a mere look at the status locks the index, under the hands of a task that still works there.
+        const variables = Object.entries({ GIT_OPTIONAL_LOCKS: '0', ...repository, ...env })
+        const options = [...SETTINGS, ...settings].flatMap(([key, value]) => ['-c', `${key}=${value}`])
+        const line = [
+          ...variables.map(([name, value]) => `${name}=${quoted(value)}`),
+          ...['git', '-C', folder, ...options, ...args].map(quoted),
+        ]
+        const result = await shell.run(line.join(' ')).catch(error => {
+          throw new Error(`Git could not run: ${error.message}`)
+        })
+        if (!accept.includes(result.exitCode)) throw new Error(conciseGitFailure(result))
+        return result
+      }
+    try {
+      return await work({ gitIn, scratch })
+    } finally {
+      await shell.end()
+    }
+  })
+}
 
 /** The output of a command that prints one value. */
 export const gitValue = async (git: Git, args: string[], options?: GitOptions): Promise<string> =>
@@ -85,17 +87,9 @@ export const gitValue = async (git: Git, args: string[], options?: GitOptions): 
 export const gitLines = async (git: Git, args: string[]): Promise<string[]> =>
   (await git(args)).stdout.split('\n').filter(Boolean)
 
-function conciseGitFailure({ exitCode, stdout, stderr }: GitResult): string {
+function conciseGitFailure({ exitCode, stdout, stderr }: ShellResult): string {
   const text = stderr.trim() || stdout.trim() || `Git exited with code ${exitCode}`
   return text.length > MAX_FAILURE_LENGTH ? `${text.slice(0, MAX_FAILURE_LENGTH)}…` : text
 }
 
-/** Not as "-c key=value": git splits that at the first "=", and the name of a filter may hold one. */
-const asEnvironment = (settings: GitSetting[]): Record<string, string> =>
-  Object.fromEntries([
-    ['GIT_CONFIG_COUNT', String(settings.length)],
-    ...settings.flatMap(([key, value], index) => [
-      [`GIT_CONFIG_KEY_${index}`, key],
-      [`GIT_CONFIG_VALUE_${index}`, value],
-    ]),
-  ])
+const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`

@@ -1,0 +1,15 @@
+import { execFile } from 'node:child_process'
+
+/**
+ * Removes a folder in which others may still be at work, and tells whether it is gone. Uses `rm`, not `fs.rm`, which
+ * walks by paths: whoever swaps a folder in there for a link would have it delete the person's own files.
+ */
+export async function removeTree(folder: string): Promise<boolean> {
+  if (await succeeds('/bin/rm', ['-rf', '--', folder])) return true
+  // Commands leave folders that nobody may write.
+  await succeeds('/bin/chmod', ['-R', 'u+rwx', '--', folder])
+  return succeeds('/bin/rm', ['-rf', '--', folder])
+}
+
+const succeeds = (file: string, args: string[]): Promise<boolean> =>
+  new Promise(resolve => execFile(file, args, error => resolve(error === null)))

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chownSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -42,4 +51,16 @@ test('deletes what is ours, wherever it lies, and nothing else', async () => {
 
   expect(await deleteLocalData(beta, { temporaryFolder })).toMatchObject({ keptPendingMarker: false })
   expect(readdirSync(folder).sort()).toEqual(['Orvo', 'Orvo Beta', 'theirs.txt', 'tmp'])
+})
+
+test.runIf(process.getuid?.() === 0)('leaves what another user of the machine named like ours', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-purge-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const temporaryFolder = join(folder, 'tmp')
+  for (const name of ['orvo-sbx-ours', 'orvo-sbx-theirs']) {
+    mkdirSync(join(temporaryFolder, name), { recursive: true })
+  }
+  chownSync(join(temporaryFolder, 'orvo-sbx-theirs'), 1, 1)
+  await deleteLocalData(new PathResolver(join(folder, 'Orvo'), 'stable'), { temporaryFolder })
+  expect(readdirSync(temporaryFolder)).toEqual(['orvo-sbx-theirs'])
 })

@@ -1,13 +1,15 @@
-import { rm, rmdir } from 'node:fs/promises'
+import { lstat, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { removeTree } from '../../../node/remove-tree.ts'
+import { SCRATCH_PREFIX } from '../../../node/sandbox/scratch-folder.ts'
 import { type PathResolver, PENDING_REMOTE_DELETION_FILE } from '../../paths/index.ts'
-import { errorCode, namesIn } from '../file-access.ts'
+import { errorCode, namesIn, statOwn } from '../file-access.ts'
 import { OFFICE_TEMP_PREFIX } from '../office/temp-prefix.ts'
 import { purgeClassPaths } from './purge-classes.ts'
 
 /** What documents and confined commands leave in the system's temporary folder. */
-const TEMP_SCRATCH_PREFIXES = [OFFICE_TEMP_PREFIX, 'orvo-sbx-']
+const TEMP_SCRATCH_PREFIXES = [OFFICE_TEMP_PREFIX, SCRATCH_PREFIX]
 
 interface LocalDeletionOutcome {
   removed: number
@@ -41,17 +43,16 @@ export async function deleteLocalData(
 
 async function deleteTempScratch(folder: string, outcome: LocalDeletionOutcome): Promise<void> {
   for (const name of await namesIn(folder)) {
-    const ours = TEMP_SCRATCH_PREFIXES.some(prefix => name.startsWith(prefix))
-    if (ours) await remove(join(folder, name), outcome)
+    const path = join(folder, name)
+    const isNamedSo = TEMP_SCRATCH_PREFIXES.some(prefix => name.startsWith(prefix))
+    if (isNamedSo && (await statOwn(path))) await remove(path, outcome)
   }
 }
 
 async function remove(path: string, outcome: LocalDeletionOutcome): Promise<void> {
-  try {
-    await rm(path, { recursive: true, maxRetries: 3 })
-    outcome.removed++
-  } catch (error) {
-    // Much of what could be there never was.
-    if (errorCode(error) !== 'ENOENT') outcome.failed.push(path)
-  }
+  // Much of what could be there never was.
+  const isThere = await lstat(path).catch(error => errorCode(error) !== 'ENOENT')
+  if (!isThere) return
+  if (await removeTree(path)) outcome.removed++
+  else outcome.failed.push(path)
 }

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
-import { lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { namesIn } from '../file-access.ts'
+import { removeTree } from '../../../node/remove-tree.ts'
+import { namesIn, statOwn } from '../file-access.ts'
 import { OFFICE_TEMP_PREFIX } from '../office/temp-prefix.ts'
 import { DAY_MS, LOG_RETENTION_DAYS, OFFICE_TEMP_RETENTION_MS } from './retention-policy.ts'
 
@@ -19,11 +19,9 @@ async function prune(folder: string, names: RegExp, isDue: (stats: Stats) => boo
   let removed = 0
   for (const name of (await namesIn(folder)).filter(name => names.test(name))) {
     const path = join(folder, name)
-    // What cannot be read or removed is met again by the next sweep.
-    const stats = await lstat(path).catch(() => null)
-    if (!stats || !isDue(stats)) continue
-    await rm(path, { recursive: true, force: true }).catch(() => {})
-    removed++
+    const stats = await statOwn(path)
+    // What cannot be removed is met again by the next sweep.
+    if (stats && isDue(stats) && (await removeTree(path))) removed++
   }
   return removed
 }

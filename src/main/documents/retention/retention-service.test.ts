@@ -1,4 +1,4 @@
-import { readdirSync, utimesSync } from 'node:fs'
+import { chownSync, readdirSync, utimesSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testDatabases } from '../../db/databases.fixture.ts'
@@ -31,6 +31,15 @@ function setUp() {
     names: (folder: string) => readdirSync(join(root, folder)).sort(),
   }
 }
+
+test.runIf(process.getuid?.() === 0)('leaves what another user of the machine named like ours', async () => {
+  const { write, age, service, names } = setUp()
+  const theirs = dirname(write('tmp/orvo-office-theirs/a'))
+  age(theirs, 2)
+  chownSync(theirs, 1, 1)
+  await service.sweep()
+  expect(names('tmp')).toEqual(['orvo-office-theirs'])
+})
 
 test('removes old rotated logs, old office scratch and the copies of contents that are gone', async () => {
   const { write, age, service, names } = setUp()

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { homeFolder } from '../../node/home-folder.ts'
 import { contains, PathGuard, resolveExistingAncestor } from '../../node/path-guard/path-guard.ts'
-import { resolveReadDenylist } from '../../node/path-guard/protected-paths.ts'
+import { lookUpDenylist } from '../../node/path-guard/protected-paths.ts'
 import type { ThreadState } from '../contracts.ts'
 import type { ActionPolicy } from './classifier.ts'
 
@@ -18,7 +18,7 @@ export async function toolContext({ config }: Pick<ThreadState, 'config'>): Prom
   if (!workspaceRoot) throw new Error('No workspace is attached.')
   const home = homeFolder()
   // With the home folder as workspace, the tools would otherwise reach the keys that commands are denied.
-  const denied = resolveReadDenylist(home, sandbox.readDenylist)
+  const denied = await lookUpDenylist(home, sandbox.readDenylist)
   const readableRoots = await realPaths(sandbox.readableRoots)
   const systemFolders = await realPaths([...SYSTEM_FOLDERS, `${home}/Library`])
   const policy = {

@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { contains, isDeferredExecution, PathGuard, resolveExistingAncestor } from './path-guard.ts'
-import { resolveReadDenylist } from './protected-paths.ts'
+import { lookUpDenylist, resolveReadDenylist } from './protected-paths.ts'
 
 let folder: string
 let root: string
@@ -100,11 +100,41 @@ test('an empty root opens nothing, not the folder the daemon runs in', () => {
 test('what later runs as the person is told apart', () => {
   const runs = `.git/hooks/pre-commit .GIT/Hooks/x .git .git/config .git/config.worktree .git/modules/a/hooks/x
     .git/commondir .git/info/attributes .git/worktrees/b/config.worktree .husky/x Makefile makefile package.json
-    .vscode/tasks.json .envrc a/conftest.py node_modules/.bin/x .zshrc .github/workflows/ci.yml`
-  const rests = '.gitignore a.git config hooks/x notes.md Makefile.md .vscode/settings.json'
+    .vscode/tasks.json .vscode/settings.json .envrc a/conftest.py node_modules/.bin/x .github/workflows/ci.yml
+    .zshrc .bash_aliases .bash_login .zlogin .config/fish/config.fish .config/fish/conf.d/a.fish .local/bin/ls
+    .config/environment.d/a.conf .local/share/systemd/user/a.service Desktop/a.desktop store/HEAD`
+  const rests = '.gitignore a.git config hooks/x notes.md Makefile.md conf.d/a .local/share/a HEAD.md'
   const told = (paths: string) => paths.split(/\s+/).map(path => [path, isDeferredExecution(`/ws/${path}`)])
   expect(told(runs).filter(([, isTold]) => !isTold)).toEqual([])
   expect(told(rests).filter(([, isTold]) => isTold)).toEqual([])
+})
+
+test('a git folder under another name is one', async () => {
+  for (const name of ['.bare/objects', '.bare/refs', 'notes/objects']) {
+    mkdirSync(join(root, name), { recursive: true })
+  }
+  for (const name of ['.bare/HEAD', '.bare/main/.git']) {
+    mkdirSync(join(root, name, '..'), { recursive: true })
+    writeFileSync(join(root, name), '')
+  }
+  const runsLater = async (path: string) => {
+    const verdict = await guard.validate(path, root, 'write')
+    return verdict.ok && verdict.deferredExecution
+  }
+  expect(await runsLater('.bare/config')).toBe(true)
+  expect(await runsLater('.bare/hooks/new/pre-commit')).toBe(true)
+  expect(await runsLater('.bare/main/config')).toBe(false)
+  expect(await runsLater('notes/config')).toBe(false)
+})
+
+test('denied names of which only the start is known are looked up', async () => {
+  const config = join(root, '.config')
+  const denied = ['google-chrome-beta', 'opera', 'Orvo Dev Dev', 'Orvo.broken-1', 'data.broken-2']
+  const open = ['Orvo Managed Worktrees', 'data.new']
+  for (const name of [...denied, ...open]) mkdirSync(join(config, name), { recursive: true })
+  const list = await lookUpDenylist(root, [join(config, 'data')])
+  const named = [...denied, ...open].filter(name => list.includes(join(config, name)))
+  expect(named).toEqual(denied)
 })
 
 test('the denied subtrees are those of the given home folder', () => {

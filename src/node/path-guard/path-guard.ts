@@ -1,5 +1,5 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFile } from 'node:fs'
-import { realpath } from 'node:fs/promises'
+import { access, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { inFolder } from './in-folder.ts'
@@ -68,7 +68,9 @@ export class PathGuard {
       const reason = 'relative path supplied without a working directory'
       return { ok: false, path: candidate, code: 'relative_without_cwd', reason }
     }
-    return this.check(await resolveExistingAncestor(resolve(cwd, candidate)), access)
+    const verdict = this.check(await resolveExistingAncestor(resolve(cwd, candidate)), access)
+    if (!verdict.ok || verdict.deferredExecution || access === 'read') return verdict
+    return { ...verdict, deferredExecution: await isInRepository(verdict.path) }
   }
 
   /** The verdict on a path that is absolute and resolved already. */
@@ -138,6 +140,23 @@ const LONGEST_PATH = 4096
 /** Some patterns take quadratic time, which would block all tasks, so they are not run on an overlong path. */
 export const isDeferredExecution = (path: string): boolean =>
   path.length <= LONGEST_PATH && DEFERRED_EXECUTION_PATTERNS.some(pattern => pattern.test(path))
+
+/** Whether the path lies in a git folder, whose settings and hooks run later, whatever that is named. */
+async function isInRepository(path: string): Promise<boolean> {
+  if (path.length > LONGEST_PATH) return false
+  for (let folder = path; folder !== dirname(folder); folder = dirname(folder)) {
+    if (await holds(folder, ['HEAD', 'objects', 'refs'])) return true
+    // A working tree can lie in its repository. Its files are ordinary ones.
+    if (await holds(folder, ['.git'])) return false
+  }
+  return false
+}
+
+const holds = (folder: string, names: readonly string[]): Promise<boolean> =>
+  Promise.all(names.map(name => access(join(folder, name)))).then(
+    () => true,
+    () => false,
+  )
 
 export function contains(root: string, child: string): boolean {
   if (root === '') return false

@@ -1,3 +1,7 @@
+import { readdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { BRAND } from '../../shared/brand.ts'
+
 /**
  * Names of files that hold credentials, wherever they lie. These sources also go into the sandbox profile unchanged,
  * so they must use only syntax that both JavaScript and the profile language understand.
@@ -29,17 +33,24 @@ export const CREDENTIAL_FILE_PATTERNS: readonly RegExp[] = CREDENTIAL_FILE_REGEX
 export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
   // All of it: besides hooks and settings, `commondir` or a plain file named .git sends git to those of another folder.
   /(^|\/)\.git(\/|$)/i,
+  // Beside folders named objects and refs, a file of this name makes their folder a repository.
+  /(^|\/)HEAD$/i,
   /(^|\/)\.husky(\/|$)/i,
   /(^|\/)(Makefile|GNUmakefile|CMakeLists\.txt|build\.gradle[^/]*|pom\.xml|Rakefile|justfile|Taskfile\.ya?ml)$/i,
   /(^|\/)package\.json$/i,
   /(^|\/)(pyproject\.toml|setup\.py|setup\.cfg|Cargo\.toml)$/i,
-  /(^|\/)\.vscode\/(tasks|launch)\.json$/i,
+  /(^|\/)\.vscode\/(tasks|launch|settings)\.json$/i,
   /(^|\/)\.idea(\/|$)/i,
   /(^|\/)\.envrc$/i,
   /(^|\/)(conftest\.py|jest\.setup\.[cm]?[jt]s|vitest\.setup\.[cm]?[jt]s)$/i,
   /(^|\/)(sitecustomize|usercustomize)\.py$/i,
   /(^|\/)(node_modules|venv|\.venv)\/\.bin(\/|$)/i,
-  /(^|\/)(\.bashrc|\.zshrc|\.profile|\.bash_profile|\.zprofile|\.zshenv)$/i,
+  /(^|\/)\.(profile|bashrc|bash_(profile|login|logout|aliases)|zshrc|zshenv|zprofile|zlogin|zlogout)$/i,
+  /(^|\/)fish\/(config\.fish|conf\.d(\/.*)?)$/is,
+  // Programs that are found by their bare name, and what starts with the desktop or with the person's session.
+  /(^|\/)\.local\/(bin|share\/systemd)(\/|$)/i,
+  /(^|\/)environment\.d(\/|$)/i,
+  /\.desktop$/i,
   /(^|\/)\.github\/workflows(\/|$)/i,
 ]
 
@@ -54,6 +65,10 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   '~/.docker',
   '~/.config/gcloud',
   '~/.azure',
+  '~/.config/hub',
+  '~/.vault-token',
+  '~/.pgpass',
+  '~/.my.cnf',
   '~/.config/gh',
   '~/.config/git/credentials',
   '~/.cargo/credentials.toml',
@@ -71,7 +86,9 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   // What sandboxed applications store.
   '~/Library/Containers',
   '~/Library/Group Containers',
-  // Browsers: cookies, tokens, saved passwords.
+  '~/snap',
+  '~/.var/app',
+  // Browsers and mail: cookies, tokens, saved passwords.
   '~/Library/Application Support/Google/Chrome',
   '~/Library/Application Support/Chromium',
   '~/Library/Application Support/BraveSoftware',
@@ -88,12 +105,18 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   '~/.config/microsoft-edge',
   '~/.config/vivaldi',
   '~/.mozilla',
+  '~/.thunderbird',
+  '~/Library/Thunderbird',
   // Password managers.
   '~/Library/Application Support/1Password',
   '~/Library/Application Support/Bitwarden',
   '~/.config/1Password',
   '~/.config/Bitwarden',
+  '~/.config/op',
   '~/.password-store',
+  // This application's own data.
+  `~/.config/${BRAND.name}`,
+  `~/Library/Application Support/${BRAND.name}`,
   // Whatever lies here is started at the next login.
   '~/Library/LaunchAgents',
   '/Library/LaunchAgents',
@@ -102,12 +125,41 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   '~/.config/systemd',
 ]
 
+/** The same, where only the start of the name is known. */
+const DENIED_NAME_STARTS: readonly string[] = [
+  '~/.config/google-chrome-',
+  '~/.config/microsoft-edge-',
+  '~/.config/opera',
+  '~/Library/Application Support/Google/Chrome ',
+  '~/Library/Application Support/Microsoft Edge ',
+  '~/Library/Application Support/com.operasoftware.',
+  // The data folders of this application's channels. The worktrees of isolated tasks lie beside them, and stay open.
+  ...['~/.config', '~/Library/Application Support'].flatMap(folder =>
+    ['.broken-', ' Beta', ' Canary', ' Dev'].map(end => `${folder}/${BRAND.name}${end}`),
+  ),
+]
+
 /** The default denied subtrees of one home folder, then the extra ones. */
-export function resolveReadDenylist(homeDir: string, extra: readonly string[] = []): string[] {
-  const defaults = DEFAULT_READ_DENY_SUBPATHS.map(path =>
-    path.startsWith('~/') ? `${homeDir}/${path.slice(2)}` : path,
-  )
-  return dedupe([...defaults, ...extra])
+export const resolveReadDenylist = (homeDir: string, extra: readonly string[] = []): string[] =>
+  dedupe([...DEFAULT_READ_DENY_SUBPATHS.map(path => inHome(path, homeDir)), ...extra])
+
+const inHome = (path: string, homeDir: string) => path.replace(/^~(?=\/)/, () => homeDir)
+
+/**
+ * The same, with what is there now of the names that are known only by their start. Each extra one counts as such a
+ * name too: a data folder that was set aside as damaged stands beside its successor.
+ */
+export async function lookUpDenylist(homeDir: string, extra: readonly string[]): Promise<string[]> {
+  const starts = DENIED_NAME_STARTS.map(path => inHome(path, homeDir))
+  const setAside = dedupe(extra).map(path => `${path}.broken-`)
+  const found = await Promise.all([...starts, ...setAside].map(entriesThatStart))
+  return resolveReadDenylist(homeDir, [...extra, ...found.flat()])
+}
+
+async function entriesThatStart(path: string): Promise<string[]> {
+  const folder = dirname(path)
+  const names = await readdir(folder).catch(() => [])
+  return names.filter(name => name.startsWith(basename(path))).map(name => join(folder, name))
 }
 
 /** Drops empty texts and repeats. */

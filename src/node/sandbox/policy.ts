@@ -1,6 +1,6 @@
 import { homeFolder } from '../home-folder.ts'
 import { contains, resolveExistingAncestor } from '../path-guard/path-guard.ts'
-import { dedupe, resolveReadDenylist } from '../path-guard/protected-paths.ts'
+import { dedupe, lookUpDenylist, resolveReadDenylist } from '../path-guard/protected-paths.ts'
 import { DEFAULT_EXEC_DENY_PATHS } from './programs.ts'
 
 /** What one program may reach. Every path has its links resolved. */
@@ -44,7 +44,7 @@ export async function policyOf(reach: Reach, scratch: string): Promise<ProfileIn
     throw new Error(`Commands cannot run in ${tooWide}: it holds the system's folder for temporary files.`)
   }
   const homeDir = homeFolder()
-  const denied = resolveReadDenylist(homeDir, [...reach.readDenylist, reach.userDataDir])
+  const denied = await lookUpDenylist(homeDir, [...reach.readDenylist, reach.userDataDir])
   // Both as they are named and as they lead: a link is denied, and so is what is behind it.
   const real = await Promise.all(denied.map(resolveExistingAncestor))
   return {

@@ -48,6 +48,13 @@ test('the oldest files give way when the history has too many', async () => {
   })
 })
 
+test('so do the oldest pictures, by the half, when there are more than the provider takes', async () => {
+  const pictures = (count: number) => Array.from({ length: count }, (_, at) => marker(`${at}`))
+  const sent = async (count: number) =>
+    JSON.stringify(await resolve(pictures(count), [])).split('"type":"image"').length - 1
+  expect([await sent(100), await sent(101), await sent(150), await sent(151)]).toEqual([100, 51, 100, 51])
+})
+
 test('the newest message must fit whole', async () => {
   await expect(resolve([], [marker('a', 9), marker('b', 9), marker('c', 9)])).rejects.toThrow('25 MiB')
 })

@@ -3,6 +3,8 @@ import type { ArtifactMarker, ArtifactRef } from '../../../shared/tasks/message-
 import type { ArtifactStore } from './artifact-store.ts'
 
 const MAX_PROVIDER_ARTIFACT_BYTES = 25 * 1024 * 1024
+/** The provider takes no more pictures in one request. */
+const MAX_PICTURES = 100
 
 /**
  * Puts the task's files in the place of their markers in a model request; the body itself is not changed.
@@ -23,7 +25,7 @@ export async function resolveArtifactMarkers(
   const newest = markersIn(isRecord(body) && Array.isArray(body.messages) ? body.messages.at(-1) : body)
   const blocks = new Map<ArtifactMarker, unknown>()
   let total = 0
-  for (const marker of markers.toReversed()) {
+  for (const marker of withoutOldPictures(markers).toReversed()) {
     const block = await store.providerBlock(marker.artifact, conversationId).catch(error => {
       if (newest.includes(marker)) throw error
       return unavailable(marker.artifact)
@@ -38,6 +40,15 @@ export async function resolveArtifactMarkers(
     }
   }
   return replaceMarkers(body, marker => blocks.get(marker) ?? leftOut(marker.artifact))
+}
+
+/** Pictures leave by the half: with one more gone at every step, the provider's cache would never hold. */
+function withoutOldPictures(markers: ArtifactMarker[]): ArtifactMarker[] {
+  const pictures = markers.filter(({ artifact }) => artifact.format === 'image')
+  const half = MAX_PICTURES / 2
+  const surplus = Math.ceil(Math.max(0, pictures.length - MAX_PICTURES) / half) * half
+  const old = new Set(pictures.slice(0, surplus))
+  return markers.filter(marker => !old.has(marker))
 }
 
 const leftOut = ({ name }: ArtifactRef) => ({

@@ -20,7 +20,7 @@ export interface RenderedPreview {
   pages: { sha256: string; width: number; height: number }[]
 }
 
-/** Ties an artifact to its task. Written once and never changed. */
+/** Ties an artifact to its task. Written once; only the copy for the model may be added later. */
 export interface ArtifactRecord {
   version: 1
   ref: ArtifactRef
@@ -29,6 +29,8 @@ export interface ArtifactRecord {
   producerTurnId: string | null
   sourceReferences: SourceReference[]
   preview?: RenderedPreview
+  /** Of a large picture, the smaller WebP copy that the model gets. */
+  modelCopy?: { sha256: string }
   createdAt: number
 }
 
@@ -43,10 +45,10 @@ export function toArtifactRecord(value: unknown): ArtifactRecord | undefined {
 }
 
 /** The hashes of all blobs that a record names. It takes any JSON, for an export also copies damaged records. */
-export function blobsNamedBy(record: { ref?: unknown; preview?: unknown }): string[] {
-  const { ref, preview } = record
+export function blobsNamedBy(record: { ref?: unknown; preview?: unknown; modelCopy?: unknown }): string[] {
+  const { ref, preview, modelCopy } = record
   const pages = isRecord(preview) && Array.isArray(preview.pages) ? preview.pages : []
-  return [ref, preview, ...pages].map(blob => isRecord(blob) && blob.sha256).filter(isSha256)
+  return [ref, preview, modelCopy, ...pages].map(blob => isRecord(blob) && blob.sha256).filter(isSha256)
 }
 
 export const isSha256 = (value: unknown): value is string =>

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { ArtifactFormat } from '../../../shared/tasks/message-parts.ts'
 import { paragraph, wordFile } from '../extraction/office-files.fixture.ts'
 import { scratchFolder } from '../scratch-folder.fixture.ts'
@@ -41,7 +41,7 @@ describe('attachments', () => {
     const refs = await store.importPickedFiles('task', [
       write('photo.txt', PNG),
       write('paper', '%PDF-1.7'),
-      write('a\\b.SQL', ''),
+      write('a\\b.SQL', 'SELECT 1'),
       write('Plan.DOCX', wordFile(paragraph('Wörds'))),
     ])
     expect(refs).toMatchObject([
@@ -53,7 +53,7 @@ describe('attachments', () => {
     expect(await Promise.all(refs.map(ref => store.providerBlock(ref, 'task')))).toMatchObject([
       { type: 'image', source: { type: 'base64', media_type: 'image/png', data: PNG.toString('base64') } },
       { type: 'document', source: { type: 'base64', media_type: 'application/pdf' }, title: 'paper' },
-      { source: { type: 'text', data: '' } },
+      { source: { type: 'text', data: 'SELECT 1' } },
       { source: { type: 'text', data: 'Wörds' }, citations: { enabled: true } },
     ])
     expect(statSync(join(root, 'blobs', refs[0]?.sha256 ?? '')).mode & 0o777).toBe(0o600)
@@ -72,6 +72,7 @@ describe('attachments', () => {
       [[nine, nine], 'Attachments are limited to 25 MiB per message.'],
       [[write('latin.txt', Buffer.from('é', 'latin1'))], 'latin.txt is not a supported UTF-8 text'],
       [[write('old.doc', 'binary')], 'That looks like an older Office file.'],
+      [[write('new.txt', ' \n')], 'new.txt is empty.'],
     ] as const) {
       await expect(store.importPickedFiles('task', [nine, ...paths])).rejects.toThrow(sentence)
     }
@@ -81,12 +82,31 @@ describe('attachments', () => {
   test('count at the size that they will have in the request', async () => {
     const { store, write } = setUp()
     const attach = (name: string, start: string) =>
-      store.importPickedFiles('task', Array(3).fill(write(name, start.padEnd(7 * MIB))))
+      store.importPickedFiles('task', Array(3).fill(write(name, start.padEnd(7 * MIB, 'x'))))
     await store.assertReferences(await attach('a.txt', ''), 'task')
     await expect(store.assertReferences(await attach('a.pdf', '%PDF-'), 'task')).rejects.toThrow(
       '25 MiB per message',
     )
   })
+})
+
+test('a large picture goes to the model as a smaller copy, which is made once and kept', async () => {
+  const { root, write } = scratchFolder()
+  const scale = vi.fn(async () => Buffer.from(`copy ${scale.mock.calls.length}`))
+  const open = () => new ArtifactStore(root, join(root, 'reveals'), scale)
+  const gif = (width: number) =>
+    Buffer.from([...Buffer.from('GIF89a'), width & 255, width >> 8, 1, 0, 0, 0, 0])
+  const [large, small] = await open().importPickedFiles('task', [
+    write('large', gif(1601)),
+    write('small', gif(1600)),
+  ])
+  const sent = async (ref = large) => ref && (await open().providerBlock(ref, 'task')).source
+  const copy = { type: 'base64', media_type: 'image/webp', data: btoa('copy 1') }
+  expect([await sent(), await sent()]).toEqual([copy, copy])
+  expect(await sent(small)).toMatchObject({ media_type: 'image/gif' })
+  expect((await open().verifiedBlob(large?.id ?? '', 'task')).bytes).toEqual(gif(1601))
+  await open().releaseConversation('task')
+  expect(readdirSync(join(root, 'blobs'))).toEqual([])
 })
 
 test('a task gets only its own files, and only as they were stored', async () => {

@@ -1,7 +1,9 @@
 import { serialQueue } from '../../../node/serial-queue.ts'
 import type { ArtifactPreview, PagePreview } from '../../../shared/files.ts'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
-import { ArtifactFiles } from './artifact-files.ts'
+import type { ScalePicture } from '../pictures/scale-picture.ts'
+import { ArtifactFiles, sha256Of } from './artifact-files.ts'
+import { MAX_PICTURE_SIDE } from './artifact-limits.ts'
 import type { ArtifactRecord } from './artifact-record.ts'
 import {
   type GeneratedBinary,
@@ -25,12 +27,15 @@ import { collectStaleReveals, writeRevealCopy } from './reveal-copies.ts'
 export class ArtifactStore {
   readonly #files: ArtifactFiles
   readonly #revealRoot: string
+  readonly #scalePicture: ScalePicture
   /** Changes run one at a time: garbage collection would delete a blob whose record is still to be written. */
   readonly #queued = serialQueue()
 
-  constructor(root: string, revealRoot: string) {
+  /** Without `scalePicture` the model gets every picture as it is. */
+  constructor(root: string, revealRoot: string, scalePicture: ScalePicture = async picture => picture) {
     this.#files = new ArtifactFiles(root)
     this.#revealRoot = revealRoot
+    this.#scalePicture = scalePicture
   }
 
   /** In no particular order. */
@@ -76,7 +81,27 @@ export class ArtifactStore {
   }
 
   async providerBlock(ref: ArtifactRef, conversationId: string): Promise<ProviderBlock> {
-    return providerBlockOf(this.#files, ref, await this.#recordOfReference(ref, conversationId))
+    const record = await this.#recordOfReference(ref, conversationId)
+    return providerBlockOf(this.#files, ref, record, picture => this.#modelCopy(record, picture))
+  }
+
+  /**
+   * Made once and kept: a picture drawn anew may differ in some byte, and the provider's cache would be lost from there
+   * on.
+   */
+  async #modelCopy({ ref }: ArtifactRecord, picture: Buffer): Promise<Buffer> {
+    const copy = await this.#scalePicture(picture, MAX_PICTURE_SIDE).catch(cause => {
+      throw new Error(`${ref.name} is too large for the model and could not be made smaller.`, { cause })
+    })
+    const sha256 = sha256Of(copy)
+    await this.#queued(async () => {
+      // The task may have been deleted in the meantime.
+      const record = await this.#files.readRecord(ref.id)
+      if (!record) return
+      await this.#files.persistBlob(sha256, copy)
+      await this.#files.persistRecord({ ...record, modelCopy: { sha256 } })
+    })
+    return copy
   }
 
   async preview(artifactId: string, conversationId: string): Promise<ArtifactPreview> {

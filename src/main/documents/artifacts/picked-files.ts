@@ -95,5 +95,7 @@ function detectSupported(name: string, bytes: Buffer): FileType {
   if (type) return type
   if (!isUtf8(bytes))
     throw new Error(`${name} is not a supported UTF-8 text, PDF, JPEG, PNG, WebP, or GIF file.`)
+  // The model's provider refuses a request with a document that has no text.
+  if (!bytes.toString().trim()) throw new Error(`${name} is empty.`)
   return { mime: 'text/plain', format: TEXT_FORMATS.get(extname(name).toLowerCase()) ?? 'text' }
 }

@@ -1,7 +1,8 @@
+import { imageSize } from 'image-size'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { officeTextOf } from '../extraction/office-text-of.ts'
 import type { ArtifactFiles } from './artifact-files.ts'
-import { MAX_FILE_BYTES, MAX_MESSAGE_BYTES } from './artifact-limits.ts'
+import { MAX_FILE_BYTES, MAX_MESSAGE_BYTES, MAX_PICTURE_BYTES, MAX_PICTURE_SIDE } from './artifact-limits.ts'
 import { type ArtifactRecord, isOfficeFormat } from './artifact-record.ts'
 
 /** A file as the model provider takes it. */
@@ -12,13 +13,21 @@ export interface ProviderBlock {
   citations?: { enabled: true }
 }
 
+/** `makeCopy` makes and keeps the smaller copy of a large picture. */
 export async function providerBlockOf(
   files: ArtifactFiles,
   { name, mime, format }: ArtifactRef,
-  { ref, preview }: ArtifactRecord,
+  { ref, preview, modelCopy }: ArtifactRecord,
+  makeCopy: (picture: Buffer) => Promise<Buffer>,
 ): Promise<ProviderBlock> {
-  const bytes = await files.readBlobVerified(ref.sha256, `Attachment ${name} failed its integrity check.`)
-  if (format === 'image') return { type: 'image', source: base64Source(mime, bytes) }
+  const errorText = `Attachment ${name} failed its integrity check.`
+  if (modelCopy) return pictureBlock('image/webp', await files.readBlobVerified(modelCopy.sha256, errorText))
+  const bytes = await files.readBlobVerified(ref.sha256, errorText)
+  if (format === 'image') {
+    return isLargePicture(bytes)
+      ? pictureBlock('image/webp', await makeCopy(bytes))
+      : pictureBlock(mime, bytes)
+  }
   if (format === 'pdf') return documentBlock(name, base64Source('application/pdf', bytes))
   if (!isOfficeFormat(format)) return documentBlock(name, textSource(bytes.toString()))
   if (!preview) {
@@ -29,6 +38,21 @@ export async function providerBlockOf(
   const pdf = await files.readBlobVerified(preview.sha256, errorMessage)
   return documentBlock(`${name} rendered preview`, base64Source('application/pdf', pdf))
 }
+
+function isLargePicture(bytes: Buffer): boolean {
+  if (bytes.length > MAX_PICTURE_BYTES) return true
+  try {
+    const { width = 0, height = 0 } = imageSize(bytes)
+    return Math.max(width, height) > MAX_PICTURE_SIDE
+  } catch {
+    return false // No picture at all: the provider says so.
+  }
+}
+
+const pictureBlock = (mime: string, bytes: Buffer): ProviderBlock => ({
+  type: 'image',
+  source: base64Source(mime, bytes),
+})
 
 /** Citations are always enabled: the provider refuses a request where only some documents have them. */
 const documentBlock = (title: string, source: ProviderBlock['source']): ProviderBlock => ({
@@ -44,8 +68,9 @@ export function assertProviderSizes(records: readonly ArtifactRecord[]): void {
   for (const { ref, preview } of records) {
     const rendered = isOfficeFormat(ref.format) ? preview : undefined
     const { bytes } = rendered ?? ref
+    const sent = ref.format === 'image' ? Math.min(bytes, MAX_PICTURE_BYTES) : bytes
     const inBase64 = rendered || ref.format === 'pdf' || ref.format === 'image'
-    total += inBase64 ? (bytes * 4) / 3 : bytes
+    total += inBase64 ? (sent * 4) / 3 : sent
     if (bytes > MAX_FILE_BYTES || total > MAX_MESSAGE_BYTES) {
       throw new Error('Attachments are limited to 10 MiB each and 25 MiB per message.')
     }
@@ -55,4 +80,6 @@ export function assertProviderSizes(records: readonly ArtifactRecord[]): void {
 const base64Source = (mime: string, bytes: Buffer) =>
   ({ type: 'base64', media_type: mime, data: bytes.toString('base64') }) as const
 
-const textSource = (data: string) => ({ type: 'text', media_type: 'text/plain', data }) as const
+/** The provider refuses a document without text. */
+const textSource = (text: string) =>
+  ({ type: 'text', media_type: 'text/plain', data: text.trim() ? text : '[This file is empty.]' }) as const

@@ -1,5 +1,6 @@
 import { lazyConnectors } from '../../connectors/index.ts'
 import { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
+import { pictureScaler } from '../../documents/pictures/scale-picture.ts'
 import { taskBrowsers } from '../browser/task-browsers.ts'
 import { taskArtifacts } from '../tasks/task-artifacts.ts'
 import { connectorTool } from '../tools/connector-tool.ts'
@@ -17,7 +18,8 @@ export function wireCapabilities(core: Core) {
   const approvalBridge = core.approvals.bridge
   const { conversationForThread } = threads
 
-  const artifacts = new ArtifactStore(paths.artifacts, paths.artifactReveals)
+  const scalePicture = pictureScaler(platform.profiles)
+  const artifacts = new ArtifactStore(paths.artifacts, paths.artifactReveals, scalePicture)
   const documentEngine = new DocumentEngine(() => probeDocumentEngine(paths.runtimeDir))
   const office = new OfficeTools(artifacts, paths.runtimeDir)
   events.on('taskStopped', ({ threadId }) => office.abort(threadId))

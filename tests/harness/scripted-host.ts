@@ -18,7 +18,7 @@ import { AGENTD } from './built-files.ts'
 import { type Step, streamStep } from './provider/model-script.ts'
 import { type RequestBody, refusalOf } from './provider/provider-rules.ts'
 
-export { call, fails, type Step, say, search, searchResult, think } from './provider/model-script.ts'
+export { call, fails, type Step, say, search, searchResult, stopFor, think } from './provider/model-script.ts'
 
 type Heard = { [M in keyof DaemonNotifications]: { method: M; params: DaemonNotifications[M] } }
 

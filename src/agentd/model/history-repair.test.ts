@@ -33,12 +33,13 @@ test('a history without faults goes out byte for byte', () => {
 })
 
 const faults: Record<string, [ProviderMessage[], ProviderMessage[]]> = {
-  'blank text, unsigned thinking and what they leave empty': [
+  'blank text, thinking that is unsigned or stands last, and what they leave empty': [
     [
       user(said('a')),
       agent(said(' \n')),
       user(said('b')),
       agent({ type: 'thinking', thinking: 'hm', signature: '' }, said('c')),
+      agent({ type: 'thinking', thinking: 'hm', signature: 'sealed' }),
       agent(),
     ],
     [user(said('a')), user(said('b')), agent(said('c'))],

@@ -74,6 +74,8 @@ export function repairHistory(given: readonly ProviderMessage[]): ProviderMessag
     const kept = content
       .filter(block => isSendable(block) && called.has(block.tool_use_id) && !isOpen(block))
       .map(textOnlyWhenFailed)
+    // An answer cannot end in a thought, as one does that was cut off while the model was thinking.
+    while (role === 'assistant' && isThought(kept.at(-1))) kept.pop()
     if (kept.length === 0) continue
     if (role === 'assistant' && owed.length > 0) accepted.push({ role: 'user', content: owed })
     accepted.push({ role, content: role === 'user' ? [...owed, ...kept] : kept })
@@ -84,6 +86,9 @@ export function repairHistory(given: readonly ProviderMessage[]): ProviderMessag
   if (owed.length > 0) accepted.push({ role: 'user', content: owed })
   return accepted
 }
+
+const isThought = (block: ProviderBlock | undefined): boolean =>
+  block?.type === 'thinking' || block?.type === 'redacted_thinking'
 
 function isSendable(block: ProviderBlock): boolean {
   if (block.type === 'text') return /\S/.test(stringOf(block.text))

@@ -4,6 +4,7 @@ import { renderAdditionalContext } from '../model/context-blocks.ts'
 import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { MISSION_CHECKPOINT_NUDGE } from '../tools/mission-checkpoint.ts'
 import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
+import { forgetSummarized } from './history-for-model.ts'
 import { modelStep, type StepServices } from './model-step.ts'
 import {
   appendProviderInputAfterRecovery,
@@ -28,6 +29,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
         appendProviderMessage(store, state, message)
       }
     }
+    forgetSummarized(state)
     const blocks = renderAdditionalContext(context).map(text => ({ type: 'text', text }))
     appendProviderInputAfterRecovery(store, state, turn.id, [...blocks, ...providerContentFromParts(input)])
   }

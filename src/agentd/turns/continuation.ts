@@ -30,20 +30,8 @@ const MOST_CHARACTERS = 300
  * stands there a second time, and reads as if everything were to be done again: a mail, an order.
  */
 export function continuationNote(state: ThreadState, turnIds: readonly string[]): string {
-  const work = turnIds
-    .flatMap(turnId => itemsOf(state, turnId))
-    .flatMap(item => {
-      const action = lastingAction(item)
-      return action && 'status' in item ? { action, status: item.status } : []
-    })
-  const listed = (status: string) =>
-    work
-      .filter(done => done.status === status)
-      .slice(-MOST_LISTED)
-      .map(({ action }) => `\n- ${inOneLine(action).slice(0, MOST_CHARACTERS)}`)
-      .join('')
-  const done = listed('completed')
-  const cutShort = listed('interrupted')
+  const done = workDone(state, turnIds, 'completed')
+  const cutShort = workDone(state, turnIds, 'interrupted')
   return [
     'This is the same request going on, not a new one: the work on it stopped before it was finished. Go on from where it stopped.',
     ...(done ? [`This was done already. Do none of it a second time:${done}`] : []),
@@ -54,6 +42,19 @@ export function continuationNote(state: ThreadState, turnIds: readonly string[])
       : []),
   ].join('\n')
 }
+
+/** What some turns changed in the world, as a list for the model; "" when there is nothing. */
+export const workDone = (
+  state: ThreadState,
+  turnIds: readonly string[],
+  status: 'completed' | 'interrupted',
+): string =>
+  turnIds
+    .flatMap(turnId => itemsOf(state, turnId))
+    .flatMap(item => ('status' in item && item.status === status ? (lastingAction(item) ?? []) : []))
+    .slice(-MOST_LISTED)
+    .map(action => `\n- ${inOneLine(action).slice(0, MOST_CHARACTERS)}`)
+    .join('')
 
 /** What an item changed in the world, if anything. */
 function lastingAction(item: ThreadItem): string | undefined {

@@ -12,6 +12,7 @@ import { beginItem, newItem } from '../threads/timeline.ts'
 import { toolCatalogue } from '../tools/catalogue.ts'
 import { MISSION_INSTRUCTIONS } from '../tools/mission-checkpoint.ts'
 import { extractWebCitations } from '../tools/web-tools.ts'
+import { historyForModel } from './history-for-model.ts'
 import { appendProviderMessage } from './provider-history.ts'
 import type { TurnRun } from './run-turn.ts'
 import type { WebActivity } from './web-activity.ts'
@@ -54,12 +55,14 @@ export async function modelStep(
   )
   // Citations cut a text into blocks in mid-sentence. Only after a search or a thought does a new paragraph begin.
   let separator = ''
+  function tell(text: string): void {
+    message.text += text
+    store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId: message.id, text })
+  }
   const answer = new StreamConsumer({
     onTextDelta(piece) {
-      const text = separator + piece
+      tell(separator + piece)
       separator = ''
-      message.text += text
-      store.publish(threadId, 'item/agentMessage/delta', { threadId, itemId: message.id, text })
     },
     onThinkingDelta(text) {
       reasoning.summary += text
@@ -74,6 +77,9 @@ export async function modelStep(
   await streams.consume(streamId, event => answer.accept(event), { signal })
   if (answer.providerError) throw new Error(answer.providerError.message)
   const { content, stopReason, usage } = answer.finish()
+  const toolUses = StreamConsumer.toolUses({ content })
+  const cut = toolUses.length === 0 && CUT_SHORT.get(stopReason ?? '')
+  if (cut) tell(paragraphAfter(message.text) + cut)
 
   state.thread = { ...state.thread, usage: addUsage(state.thread.usage, usage), updatedAt: now() }
   store.publish(threadId, 'thread/tokenUsage/updated', { threadId, usage: state.thread.usage })
@@ -81,7 +87,6 @@ export async function modelStep(
   web.projectWebActivity(content)
 
   // Without an "await" from here to the turn's end: what the person adds either keeps the turn going or is refused.
-  const toolUses = StreamConsumer.toolUses({ content })
   const isFinal = toolUses.length === 0 && stopReason !== 'pause_turn' && running.steering.length === 0
   finishReasoning({})
   finishMessage({ phase: isFinal ? 'final' : 'commentary', citations: extractWebCitations(content) })
@@ -89,7 +94,23 @@ export async function modelStep(
   return { usage, toolUses, isFinal }
 }
 
-function stepBody({ thread, config, providerMessages }: ThreadState, serverTools: ServerTool[]) {
+/** What an answer ends with that the provider cut off, by its reason. Without it the answer would look finished. */
+const CUT_SHORT: ReadonlyMap<string, string> = new Map([
+  ['max_tokens', 'This answer was cut off because it became too long. Ask to go on for the rest.'],
+  [
+    'model_context_window_exceeded',
+    'This answer was cut off because the task has become too long. Start a new task for the rest.',
+  ],
+])
+
+/** What has to stand between a text and its next paragraph: an open code block would swallow that. */
+function paragraphAfter(text: string): string {
+  const fences = text.match(/^ {0,3}```/gm)?.length ?? 0
+  return (fences % 2 === 1 ? '\n```' : '') + (text ? '\n\n' : '')
+}
+
+function stepBody(state: ThreadState, serverTools: ServerTool[]) {
+  const { thread, config } = state
   const { model, maxTokens, display } = routeForTier(thread.tier)
   const { baseInstructions, developerInstructions, mission } = config
   return buildMessagesBody({
@@ -105,6 +126,6 @@ function stepBody({ thread, config, providerMessages }: ThreadState, serverTools
       developerInstructions,
       missionInstructions: mission && MISSION_INSTRUCTIONS,
     }),
-    messages: providerMessages,
+    messages: historyForModel(state),
   })
 }

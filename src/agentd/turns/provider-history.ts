@@ -63,7 +63,7 @@ export function providerHistoryBeforeTurn(state: ThreadState, turnId: string): P
   return [...state.items.values()].flatMap((item): ProviderMessage[] => {
     if (item.turnId === turnId) return []
     if (item.type === 'userMessage') {
-      return [{ role: 'user', content: providerContentFromParts(item.parts) }]
+      return [{ role: 'user', content: providerContentFromParts(item.parts), inputOf: item.turnId }]
     }
     if (item.type === 'agentMessage' && item.phase === 'final' && item.text) {
       return [{ role: 'assistant', content: [{ type: 'text', text: item.text }] }]

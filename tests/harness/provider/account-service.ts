@@ -168,7 +168,8 @@ export const json =
 const ERROR_TYPES: Record<number, string> = {
   400: 'invalid_request_error',
   401: 'authentication_error',
-  402: 'billing_error',
+  // The account service's own word; the provider says "billing_error".
+  402: 'allowance_spent',
   403: 'permission_error',
   404: 'not_found_error',
   413: 'request_too_large',

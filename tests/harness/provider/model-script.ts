@@ -35,6 +35,9 @@ export const searchResult = (id: string, url: string): ProviderBlock => ({
   content: [{ type: 'web_search_result', title: 'A source', url, encrypted_content: 'sealed' }],
 })
 
+/** Ends the answer for another reason than its blocks imply, such as "max_tokens". */
+export const stopFor = (reason: string): ProviderBlock => ({ type: 'stop_reason', reason })
+
 /** Ends the stream as a failed request to the provider does. */
 export const fails = (message: string, status?: number) => () => {
   throw new ModelStreamError(message, status)
@@ -53,6 +56,7 @@ export async function* streamStep(step: Step): AsyncGenerator<object> {
       await part()
       continue
     }
+    if (part.type === 'stop_reason') continue
     const { start, deltas } = inPieces(part)
     yield { type: 'content_block_start', index, content_block: start }
     for (const delta of deltas) yield { type: 'content_block_delta', index, delta }
@@ -68,9 +72,13 @@ function inPieces(block: ProviderBlock): { start: object; deltas: object[] } {
   switch (block.type) {
     case 'text': {
       const words = String(block.text).match(/\S*\s*/g) ?? []
+      const citations = Array.isArray(block.citations) ? block.citations : []
       return {
-        start: { ...block, text: '' },
-        deltas: words.filter(Boolean).map(text => ({ type: 'text_delta', text })),
+        start: { ...block, text: '', ...(citations.length > 0 && { citations: [] }) },
+        deltas: [
+          ...citations.map(citation => ({ type: 'citations_delta', citation })),
+          ...words.filter(Boolean).map(text => ({ type: 'text_delta', text })),
+        ],
       }
     }
     case 'thinking':
@@ -81,6 +89,13 @@ function inPieces(block: ProviderBlock): { start: object; deltas: object[] } {
           { type: 'signature_delta', signature: block.signature },
         ],
       }
+    case 'compaction': {
+      const { type, ...summary } = block
+      return {
+        start: { type, content: null, encrypted_content: null },
+        deltas: [{ type: 'compaction_delta', ...summary }],
+      }
+    }
     case 'tool_use':
     case 'server_tool_use':
       return {
@@ -95,6 +110,8 @@ function inPieces(block: ProviderBlock): { start: object; deltas: object[] } {
 /** A step that ends in a search of its own is only paused: the provider goes on with it in the next one. */
 function stopReason(step: Step): string {
   const blocks = step.filter(part => typeof part !== 'function')
+  const stop = blocks.find(({ type }) => type === 'stop_reason')
+  if (stop) return String(stop.reason)
   if (blocks.at(-1)?.type === 'server_tool_use') return 'pause_turn'
   return blocks.some(({ type }) => type === 'tool_use') ? 'tool_use' : 'end_turn'
 }

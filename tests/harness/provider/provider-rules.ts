@@ -92,6 +92,9 @@ function* orderComplaints(messages: RequestBody['messages']): Generator<string> 
       if (name !== 'role' && name !== 'content') yield `${path}.${name}: Extra inputs are not permitted`
     }
     if (role !== 'user' && role !== 'assistant') yield `${path}.role: Input should be 'user' or 'assistant'`
+    if (role === 'assistant' && content.at(-1)?.type === 'thinking') {
+      yield `${path}: The final block in an assistant message cannot be \`thinking\`.`
+    }
     if (content.length === 0) yield `${path}: all messages must have non-empty content`
 
     const results = content.filter(({ type }) => type === 'tool_result').map(block => block.tool_use_id)

@@ -64,12 +64,12 @@ test('an answer arrives event by event, and is priced', async () => {
   expect(headers).not.toHaveProperty('x-gateway')
 })
 
-/** What the provider sends in place of the rest of an answer, or before its first word. */
+/** What the provider sends in place of an answer. */
 const sends =
-  (event: object & { type: string }, wasHeard: () => boolean): Answer =>
+  (events: { type: string }[], wasHeard: () => boolean): Answer =>
   async response => {
     response.writeHead(200, { 'content-type': 'text/event-stream' })
-    response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`)
+    for (const event of events) response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`)
     // A connection that breaks takes along what was not read yet.
     await vi.waitUntil(wasHeard, { timeout: 10_000 })
     response.destroy()
@@ -78,14 +78,16 @@ const sends =
 test('a provider that is alive is heard, and one that is overloaded is asked again', async () => {
   const { ask, events, log } = connect()
   const overloaded = { type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }
+  const message = { id: 'msg', model: 'scripted', role: 'assistant', content: [], usage: {} }
   service.model(
-    sends({ type: 'ping' }, () => events.includes('ping')),
-    sends(overloaded, () => log.mock.calls.length === 2),
+    sends([{ type: 'ping' }], () => events.includes('ping')),
+    sends([overloaded], () => log.mock.calls.length === 2),
+    sends([{ type: 'message_start', message }, overloaded] as never, () => log.mock.calls.length === 3),
     ANSWER,
   )
   expect(await ask()).toMatchObject({ kind: 'completed' })
-  expect(events.slice(0, 2)).toEqual(['ping', 'message_start'])
-  expect(log.mock.calls.map(([{ status }]) => status)).toEqual([undefined, 529])
+  expect(events.slice(0, 3)).toEqual(['ping', 'message_start', 'content_block_start'])
+  expect(log.mock.calls.map(([{ status }]) => status)).toEqual([undefined, 529, 529])
 })
 
 test('what failed before a word was said is tried again, when the provider wishes', async () => {

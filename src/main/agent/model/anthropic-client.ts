@@ -125,9 +125,18 @@ export class AnthropicClient {
           signal,
           middleware: [pingMiddleware(() => onEvent({ type: 'ping' }))],
         })
+        // An overloaded provider may begin a message and then give up. Held back until more comes, that beginning is
+        // no reason not to try again.
+        let start: BetaRawMessageStreamEvent | undefined
         // Relayed synchronously: the library later mutates these events while it assembles the message.
         stream.on('streamEvent', event => {
+          if (event.type === 'message_start') {
+            start = structuredClone(event)
+            return
+          }
           hasRelayed = true
+          if (start) onEvent(start)
+          start = undefined
           onEvent(event)
         })
         return resultOf(await stream.finalMessage())

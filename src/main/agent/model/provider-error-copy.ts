@@ -1,3 +1,4 @@
+import { isAtAccountLimit, isOutOfCredit } from '../../../shared/account-limits.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { RpcError } from '../../../shared/daemon/rpc.ts'
 
@@ -31,6 +32,21 @@ export function providerErrorCopy(raw: string, status?: number, code?: number): 
   if (says('re-armed', 'disabled until')) {
     return { message: `${BRAND.name} is stopped. Turn it back on to run tasks again.`, action: 'none' }
   }
+  if (isOutOfCredit(raw)) {
+    return retry(
+      'Your Anthropic account has no credit left. Add some at console.anthropic.com, then try again.',
+    )
+  }
+  if (isAtAccountLimit(raw)) {
+    return retry(
+      'Your Anthropic account has reached its spend limit. Raise it at console.anthropic.com, then try again.',
+    )
+  }
+  if (says('prompt is too long')) {
+    const message =
+      'This is more than Claude can read at once. Send less at a time, or go on in a new task with only what it needs.'
+    return { message, action: 'none' }
+  }
   switch (status) {
     case 402:
       return {
@@ -41,6 +57,8 @@ export function providerErrorCopy(raw: string, status?: number, code?: number): 
     case 401:
     case 403:
       return { message: 'That key was rejected. Open Settings to re-enter it.', action: 'open-settings' }
+    case 413:
+      return { message: 'That was too large to send. Attach fewer or smaller files.', action: 'none' }
     case 429:
       return retry('Claude is busy right now. Try again in a moment.')
     case 400:

@@ -1,0 +1,90 @@
+import { isAtAccountLimit, isOutOfCredit } from '../../shared/account-limits.ts'
+import type { TurnRecord } from '../../shared/daemon/threads.ts'
+import type { ArtifactMarker } from '../../shared/tasks/message-parts.ts'
+import type { ProviderBlock, ProviderMessage, ThreadState } from '../contracts.ts'
+import { lastSummary } from '../model/history-repair.ts'
+import { workDone } from './continuation.ts'
+
+/**
+ * What the model is to have of a thread's history. A turn that it declined, or a file that the provider could not take,
+ * would have every later request refused as well. The turns' own records tell of both, so they stay out also when the
+ * history was made anew from the timeline.
+ */
+export function historyForModel(state: ThreadState): ProviderMessage[] {
+  let history: ProviderMessage[] = []
+  for (const { turn, messages } of byTurn(state)) {
+    if (isDeclined(turn)) history.push(...traceOf(state, turn))
+    else if (isRefused(turn)) {
+      const answered = messages.findLastIndex(({ role }) => role === 'assistant')
+      history.push(...messages.map((message, at) => (at > answered ? withoutFiles(message) : message)))
+      // What was refused may also have been a thought: the provider wants all before it to be as it was.
+      history = history.map(withoutThoughts)
+    } else for (const message of messages) history.push(message)
+  }
+  return history
+}
+
+/**
+ * Lets go of the turns that the provider's last summary stands for. Called before a turn begins, so that a retry of
+ * that turn finds all that came before it.
+ */
+export function forgetSummarized(state: ThreadState): void {
+  const turns = byTurn(state)
+  const latest = turns.findLastIndex(({ turn, messages }) => !isDeclined(turn) && lastSummary(messages) >= 0)
+  if (latest > 0) state.providerMessages = turns.slice(latest).flatMap(({ messages }) => messages)
+}
+
+/** Whether the model would not do what was asked. */
+export const isDeclined = (turn: TurnRecord | undefined): turn is TurnRecord =>
+  turn?.status === 'failed' && turn.error?.startsWith('refusal:') === true
+
+/** Whether the turn ended at a request that the provider could not take. */
+function isRefused(turn: TurnRecord | undefined): boolean {
+  const { status, errorStatus, error = '' } = turn ?? {}
+  const isRefusal = status === 'failed' && (errorStatus === 400 || errorStatus === 413)
+  return isRefusal && !isOutOfCredit(error) && !isAtAccountLimit(error)
+}
+
+function byTurn({ turns, providerMessages }: ThreadState) {
+  const parts: { turn: TurnRecord | undefined; messages: ProviderMessage[] }[] = []
+  let messages: ProviderMessage[] = []
+  let turnId: string | undefined
+  for (const message of providerMessages) {
+    const { inputOf = turnId } = message
+    if (parts.length === 0 || inputOf !== turnId) {
+      messages = []
+      parts.push({ turn: turns.get(inputOf ?? ''), messages })
+    }
+    turnId = inputOf
+    messages.push(message)
+  }
+  return parts
+}
+
+function traceOf(state: ThreadState, { id }: TurnRecord): ProviderMessage[] {
+  const done = workDone(state, [id], 'completed')
+  if (!done) return []
+  const text = `A request that you declined has been taken out here. What was done for it before stays:${done}`
+  return [{ role: 'user', content: [{ type: 'text', text }] }]
+}
+
+const withoutThoughts = (message: ProviderMessage): ProviderMessage => ({
+  ...message,
+  content: message.content.filter(({ type }) => type !== 'thinking' && type !== 'redacted_thinking'),
+})
+
+const withoutFiles = (message: ProviderMessage): ProviderMessage => ({
+  ...message,
+  content: message.content.map(withoutFile),
+})
+
+function withoutFile(block: ProviderBlock): ProviderBlock {
+  if (block.type === 'ostrel_artifact') {
+    const { name } = (block as unknown as ArtifactMarker).artifact
+    const text = `[The model's service refused the file ${JSON.stringify(name)}, so it is left out here.]`
+    return { type: 'text', text }
+  }
+  return block.type === 'tool_result' && Array.isArray(block.content)
+    ? { ...block, content: block.content.map(withoutFile) }
+    : block
+}

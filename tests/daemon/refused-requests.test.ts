@@ -1,0 +1,86 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import type { MessagePart } from '../../src/shared/tasks/message-parts.ts'
+import { call, fails, type Step, say, startScriptedHost, stopFor, think } from '../harness/scripted-host.ts'
+
+async function start() {
+  const host = await startScriptedHost()
+  onTestFinished(host.end)
+  const threadId = await host.startThread()
+  host.model([say('Hello.')])
+  await host.run(threadId, 'Hi.')
+  return { host, threadId }
+}
+const file = (name: string): MessagePart => ({
+  v: 1,
+  type: 'artifact',
+  artifact: { id: name, name, mime: '', bytes: 1, sha256: '', kind: 'attachment', format: 'pdf' },
+})
+const greeting = [
+  ['user', 'Hi.'],
+  ['assistant', 'Hello.'],
+]
+const leftOut = expect.stringMatching(/refused the file "secret\.pdf"/)
+
+test('a file that the provider refuses costs one turn, also when the history is made anew', async () => {
+  const { host, threadId } = await start()
+  host.model([say('I see.')], [fails('400 The PDF specified is password protected.', 400)])
+  const read = await host.run(threadId, '', { input: [file('open.pdf')] })
+  const refused = await host.run(threadId, '', { input: [file('secret.pdf')] })
+  expect([read.status, refused.status]).toEqual(['completed', 'failed'])
+
+  host.model([say('Yes.')])
+  expect(await host.run(threadId, 'Still there?')).toMatchObject({ status: 'completed' })
+  const history = [...greeting, ['user', 'ostrel_artifact'], ['assistant', 'I see.'], ['user', leftOut]]
+  expect(host.history()).toEqual([...history, ['user', 'Still there?']])
+
+  const log = join(host.dataFolder, '.orvo-rollouts', `${threadId}.jsonl`)
+  const lines = readFileSync(log, 'utf8').split('\n')
+  writeFileSync(log, lines.filter(line => !line.startsWith('{"recordType":"provider/')).join('\n'))
+  await host.restart()
+  host.model([say('Yes.')])
+  await host.run(threadId, 'And now?')
+  expect(host.history()?.slice(0, 5)).toEqual(history)
+})
+
+test('for want of credit no file is blamed', async () => {
+  const { host, threadId } = await start()
+  host.model([fails('400 Your credit balance is too low to access the API.', 400)], [say('I see.')])
+  await host.run(threadId, '', { input: [file('plan.pdf')] })
+  await host.run(threadId, 'Now?')
+  expect(host.history()).toContainEqual(['user', 'ostrel_artifact'])
+})
+
+test('a turn that the model declined leaves its history, but not what was done in it', async () => {
+  const { host, threadId } = await start()
+  writeFileSync(join(host.workspace, 'note.txt'), 'before\n')
+  const patch = '*** Begin Patch\n*** Update File: note.txt\n@@\n-before\n+after\n*** End Patch'
+  host.model([think('Hm.'), call('apply_patch', { patch })], [say('Then'), fails('refusal:cyber — No.')])
+  expect(await host.run(threadId, 'Break in.')).toMatchObject({ status: 'failed' })
+
+  host.model([say('Gladly.')], [say('Sure.')])
+  await host.run(threadId, 'Bake a cake.')
+  const trace = expect.stringMatching(/declined.*stays:\n- edited .*note\.txt$/s)
+  expect(host.history()).toEqual([...greeting, ['user', trace], ['user', 'Bake a cake.']])
+  expect(await host.items(threadId)).toContainEqual(
+    expect.objectContaining({ type: 'userMessage', parts: [expect.objectContaining({ text: 'Break in.' })] }),
+  )
+})
+
+test.each<[string, Step, string, RegExp]>([
+  ['in a word', [say('One two')], 'max_tokens', /^One two\n\nThis answer was cut off/],
+  ['in code', [say('So:\n```js\nlet a')], 'max_tokens', /let a\n```\n\nThis answer was cut off/],
+  ['in a thought', [think('Hm')], 'model_context_window_exceeded', /^This answer .* Start a new task/],
+])(
+  'an answer that is cut off %s says so, and the next message goes through',
+  async (_, step, reason, text) => {
+    const { host, threadId } = await start()
+    host.model([...step, stopFor(reason)], [say('Two three.')])
+    await host.run(threadId, 'Count.')
+    expect(await host.items(threadId)).toContainEqual(
+      expect.objectContaining({ type: 'agentMessage', phase: 'final', text: expect.stringMatching(text) }),
+    )
+    expect(await host.run(threadId, 'Go on.')).toMatchObject({ status: 'completed' })
+  },
+)

@@ -113,8 +113,8 @@ export interface ToolCall<Input> {
   callId: string
   input: Input
   signal: AbortSignal
-  /** When the turn must have ended, in epoch milliseconds. */
-  deadlineAt?: number
+  /** The milliseconds until the turn is ended. */
+  timeLeft?: () => number
 }
 
 export interface ActionClassification {

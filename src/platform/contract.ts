@@ -337,7 +337,7 @@ export interface Outside {
   openAutomationSettings(): Promise<void>
 }
 
-/** Both are raised on waking; `at` says when each happened. */
+/** Both are raised on waking; `at` says when each happened, by `steadyNow`. */
 export interface PowerEvents {
   suspend: { at: number }
   resume: { at: number }

@@ -1,3 +1,4 @@
+import { awakeTimeout } from '../../node/awake-timeout.ts'
 import { recordOf, stringOf } from '../lenient-json.ts'
 import type { RpcPeer } from '../rpc-peer.ts'
 
@@ -61,7 +62,7 @@ export class ModelStreamBroker {
   ): Promise<void> {
     return new Promise((resolve, reject) => {
       const finish = (settle: () => void) => {
-        clearTimeout(idle)
+        idle.cancel()
         signal?.removeEventListener('abort', onAbort)
         this.#consumers.delete(streamId)
         this.#markEnded(streamId)
@@ -69,14 +70,13 @@ export class ModelStreamBroker {
       }
       const fail = (error: unknown) => finish(() => reject(error))
       const onAbort = () => fail(new Error(`model stream ${streamId} aborted`))
-      const idle = setTimeout(() => fail(new Error(`model stream ${streamId} went idle`)), idleTimeoutMs)
-      idle.unref()
+      const idle = awakeTimeout(idleTimeoutMs, () => fail(new Error(`model stream ${streamId} went idle`)))
 
       const waiting = this.#claim(streamId)
       if (signal?.aborted) return onAbort()
       signal?.addEventListener('abort', onAbort, { once: true })
       const consumer: Consumer = frame => {
-        idle.refresh()
+        idle.restart()
         if (frame.type === 'end') finish(resolve)
         else if (frame.type === 'error') fail(new ModelStreamError(frame.message, frame.status))
         else {

@@ -27,8 +27,8 @@ export interface ToolUseInTurn {
   turn: TurnRecord
   use: ToolUse
   signal: AbortSignal
-  /** When the turn must have ended, in epoch milliseconds. */
-  deadlineAt?: number
+  /** The milliseconds until the turn is ended. */
+  timeLeft?: () => number
 }
 
 /** Runs whatever tool the model called. A failure is a result that the model reads; only the turn's cancellation is thrown. */

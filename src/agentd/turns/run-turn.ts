@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { awakeTimeout } from '../../node/awake-timeout.ts'
 import type { TurnRecord, UndoResult } from '../../shared/daemon/threads.ts'
 import { now } from '../../shared/identifiers.ts'
 import type { MessagePart } from '../../shared/tasks/message-parts.ts'
@@ -22,7 +23,8 @@ export interface TurnRun {
   running: RunningTurn
   /** Fires when the person stops the turn, and at its deadline. */
   signal: AbortSignal
-  deadlineAt: number
+  /** The milliseconds until the turn is ended. */
+  timeLeft: () => number
 }
 
 /** Does what a turn is there for and returns what it used. Whatever it throws ends the turn badly. */
@@ -38,7 +40,7 @@ export interface TurnServices {
   insistentStore: ThreadStore
 }
 
-export type RequestedTurn = Omit<TurnRun, 'signal' | 'deadlineAt'>
+export type RequestedTurn = Omit<TurnRun, 'signal' | 'timeLeft'>
 
 /** Runs a turn to its end. It never fails: what goes wrong is how the turn ends. */
 export async function runTurn(services: TurnServices, request: RequestedTurn): Promise<void> {
@@ -52,11 +54,10 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
   }
   interrupted.addEventListener('abort', halt)
   let timedOut = false
-  const deadlineAt = now() + AGENT_LOOP_LIMITS.durationMs
-  const deadline = setTimeout(() => {
+  const deadline = awakeTimeout(AGENT_LOOP_LIMITS.durationMs, () => {
     timedOut = true
     halt()
-  }, AGENT_LOOP_LIMITS.durationMs).unref()
+  })
 
   let ending: Partial<TurnRecord>
   try {
@@ -71,7 +72,7 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
       ...(retry && { retry }),
       ...(continues.length > 0 && { continuation: continuationNote(state, continues) }),
     }
-    const usage = await services.work({ ...request, context, signal: halted.signal, deadlineAt })
+    const usage = await services.work({ ...request, context, signal: halted.signal, timeLeft: deadline.left })
     halted.signal.throwIfAborted()
     ending = { status: 'completed', usage }
   } catch (error) {
@@ -80,7 +81,7 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
     const failure = timedOut && running.awaitsPerson ? new ApprovalEndedTurn('approval_held') : error
     ending = badEnding(failure, { interrupted: interrupted.aborted, timedOut, isMission })
   }
-  clearTimeout(deadline)
+  deadline.cancel()
   endTurn(services, request, { ...turn, ...ending, completedAt: now() })
 }
 

@@ -14,7 +14,7 @@ export interface ToolCallServices {
 
 /** Runs what the model asks for during one turn and gives it the results, both within the turn's limits. */
 export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun) {
-  const { state, turn, signal, deadlineAt } = run
+  const { state, turn, signal, timeLeft } = run
   const resultBlock = boundedResults()
   let calls = 0
 
@@ -23,7 +23,7 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
       const text = `The turn reached its ${AGENT_LOOP_LIMITS.toolCalls}-tool safety limit.`
       return { success: false, text }
     }
-    const result = await executeTool({ state, turn, use, signal, deadlineAt })
+    const result = await executeTool({ state, turn, use, signal, timeLeft })
     if (result.endCause) throw new ApprovalEndedTurn(result.endCause)
     return result
   }

@@ -3,9 +3,9 @@ import { watchPower } from './power.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('a sleep is told at waking with both its times, a busy moment and a clock set back are not', () => {
+test('a sleep is told at waking with both its times, a busy moment is not', () => {
   vi.useFakeTimers({ now: 1_000_000 })
-  const power = watchPower()
+  const power = watchPower(Date.now)
   const seen: [string, number][] = []
   power.on('suspend', ({ at }) => seen.push(['suspend', at]))
   power.on('resume', ({ at }) => seen.push(['resume', at]))
@@ -15,7 +15,6 @@ test('a sleep is told at waking with both its times, a busy moment and a clock s
     vi.advanceTimersByTime(2000)
   }
   passWhileStopped(7000)
-  passWhileStopped(-60_000)
   expect(seen).toEqual([])
 
   const asleepAt = Date.now()
@@ -24,4 +23,16 @@ test('a sleep is told at waking with both its times, a busy moment and a clock s
     ['suspend', asleepAt],
     ['resume', asleepAt + 3_602_000],
   ])
+})
+
+test('who sets the clock has not slept', () => {
+  vi.useFakeTimers()
+  const power = watchPower()
+  const slept = vi.fn()
+  power.on('suspend', slept)
+  for (const ms of [3_600_000, -7_200_000]) {
+    vi.setSystemTime(Date.now() + ms)
+    vi.advanceTimersByTime(2000)
+  }
+  expect(slept).not.toHaveBeenCalled()
 })

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { closeSync } from 'node:fs'
 import { constants } from 'node:os'
 import type { Writable } from 'node:stream'
+import { awakeTimeout } from '../../../node/awake-timeout.ts'
 import { delay, type ProcessGroupRegistry, signalGroup } from '../../../node/process-groups.ts'
 import { startWithOnly } from '../../../node/sandbox/inherited-descriptors.ts'
 import { type OutputPipe, openOutputPipes } from './output-pipes.ts'
@@ -130,13 +131,10 @@ async function runInto(
   const stderr = collect(output[1], options.onStderr)
 
   let timedOut = false
-  const timer = setTimeout(
-    () => {
-      timedOut = true
-      void stop(TIMEOUT_GRACE_MS)
-    },
-    Math.max(1000, options.timeoutMs),
-  )
+  const timeout = awakeTimeout(Math.max(1000, options.timeoutMs), () => {
+    timedOut = true
+    void stop(TIMEOUT_GRACE_MS)
+  })
   let interrupted = false
   const interrupt = () => {
     interrupted = true
@@ -148,7 +146,7 @@ async function runInto(
   await Promise.all(output.map(({ reader }) => new Promise(resolve => reader.once('close', resolve))))
   const end = await exited
   hasEnded = true
-  clearTimeout(timer)
+  timeout.cancel()
   signal?.removeEventListener('abort', interrupt)
   if (pgid !== null) {
     // Members that outlived the shell end with it.

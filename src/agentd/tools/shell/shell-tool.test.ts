@@ -97,7 +97,7 @@ test.each([
   [
     'a mission that is about to close',
     { mission: { spendCapMicroUsd: null, activeTimeLimitMs: 60_000 }, networkMode: 'ask-unrestricted' },
-    { deadlineAt: Date.now() + 60_500 },
+    { timeLeft: () => 60_500 },
     'This Mission segment is closing. Report a checkpoint now; the next segment can run the command.',
   ],
 ] satisfies [string, Partial<ExecutionConfig>, object, string][])(

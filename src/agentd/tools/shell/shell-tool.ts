@@ -94,7 +94,7 @@ export function shellTool(
       return refusal.result
     }
 
-    const timeoutMs = Math.min(prepared.timeoutMs, timeLeft(call))
+    const timeoutMs = Math.min(prepared.timeoutMs, mostTimeFor(call))
     if (timeoutMs < 1000) {
       return fail(
         'This Mission segment is closing. Report a checkpoint now; the next segment can run the command.',
@@ -163,9 +163,9 @@ const pendingDecision = ({ wantsNetwork }: PreparedCommand, writableRoots: strin
 })
 
 /** Only a mission has to keep some of its turn for afterwards. */
-function timeLeft({ state, deadlineAt }: ToolCall<unknown>): number {
-  if (!state.config.mission || deadlineAt === undefined) return Number.POSITIVE_INFINITY
-  return Math.floor(deadlineAt - now() - MISSION_CHECKPOINT_RESERVE_MS)
+function mostTimeFor({ state, timeLeft }: ToolCall<unknown>): number {
+  if (!state.config.mission || !timeLeft) return Number.POSITIVE_INFINITY
+  return Math.floor(timeLeft() - MISSION_CHECKPOINT_RESERVE_MS)
 }
 
 interface OutputTail {

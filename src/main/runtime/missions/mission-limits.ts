@@ -1,4 +1,4 @@
-import { now } from '../../../shared/identifiers.ts'
+import { steadyNow } from '../../../node/steady-time.ts'
 import type { MissionLimits } from '../../../shared/tasks/missions.ts'
 import { createMissionRun, type DbHandle } from '../../db/index.ts'
 
@@ -19,7 +19,7 @@ const limit = (value: number | null | undefined): number | null =>
 
 /** Makes a stored task a Mission. Its deadline by the wall clock, which counts sleep and waits too, is fixed here. */
 export function beginMission(db: DbHandle, conversationId: string, limits: MissionLimits): void {
-  const at = now()
+  const at = steadyNow()
   const wallDeadlineAt = at + missionWallDeadlineMs(limits.activeTimeLimitMs)
   createMissionRun(db, { conversationId, limits, wallDeadlineAt }, at)
 }

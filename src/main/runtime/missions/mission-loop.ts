@@ -1,5 +1,6 @@
+import { steadyNow } from '../../../node/steady-time.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import { now, uuidv7 } from '../../../shared/identifiers.ts'
+import { uuidv7 } from '../../../shared/identifiers.ts'
 import {
   isMissionTerminal,
   type MissionCheckpoint,
@@ -70,7 +71,7 @@ export class MissionLoop {
   constructor(options: MissionLoopOptions) {
     this.#db = options.db
     this.#options = options
-    this.#now = options.now ?? now
+    this.#now = options.now ?? steadyNow
   }
 
   /** Takes up the Missions that were cut short with the last daemon, by a quit or a crash. */

@@ -80,6 +80,16 @@ test.each([
   expect(await savedTasks.runs(id)).toMatchObject([{ scheduledFor: NINE, outcome }])
 })
 
+test('a task that is late only because the clock was set forward runs, and within a minute', async () => {
+  const { scheduler, savedTasks, save } = setUp()
+  vi.setSystemTime(NINE - 60 * MINUTE)
+  scheduler.start()
+  const { id } = await save()
+  vi.setSystemTime(NINE + 60 * MINUTE)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(await savedTasks.runs(id)).toMatchObject([{ scheduledFor: NINE, outcome: null }])
+})
+
 test('an occurrence does not fire again when the clock is set back, and the schedule goes on', async () => {
   const { create, savedTasks, save } = setUp()
   const { id: savedTaskId } = await save()

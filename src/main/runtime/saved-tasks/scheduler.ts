@@ -19,9 +19,9 @@ import {
 } from '../../db/index.ts'
 
 const MIN_TIMEOUT_MS = 1000
-/** A longer delay would overflow and fire at once. */
-const MAX_TIMEOUT_MS = 2 ** 31 - 1
-/** An occurrence that is later than this is skipped. */
+/** Somebody may set the clock in the meantime, so it is looked at again after this long. */
+const MAX_TIMEOUT_MS = 60 * 1000
+/** An occurrence that was missed by more than this, while nobody could run it, is skipped. */
 const GRACE_MS = 5 * 60 * 1000
 
 export interface SavedTaskSchedulerOptions {
@@ -41,6 +41,8 @@ export class SavedTaskScheduler {
   #stopped = false
   /** The runs whose first turn is still being asked for. */
   readonly #starting = new Set<string>()
+  /** Since when we could have run what is due: whatever became due later is late only because the clock was set. */
+  #awakeSince = 0
   #unsubscribe = () => {}
 
   constructor(options: SavedTaskSchedulerOptions) {
@@ -50,8 +52,11 @@ export class SavedTaskScheduler {
 
   start(): void {
     this.#stopped = false
-    // Timers stand still while the machine sleeps: after a night, ours would be late by that night.
-    this.#unsubscribe = this.#options.power.on('resume', () => this.refresh())
+    this.#awakeSince = now()
+    this.#unsubscribe = this.#options.power.on('resume', () => {
+      this.#awakeSince = now()
+      this.refresh()
+    })
     this.refresh()
   }
 
@@ -109,7 +114,7 @@ export class SavedTaskScheduler {
     const run = claimRun(this.#db, task, task.nextRunAt ?? at, at)
     if (!run) return
     const lateMs = at - run.scheduledFor
-    if (lateMs > GRACE_MS) {
+    if (lateMs > GRACE_MS && run.scheduledFor < this.#awakeSince) {
       finishRun(this.#db, run.id, 'skipped', `Missed while ${BRAND.name} was not running.`, at)
       log({ event: 'saved_task.skipped', savedTaskId: task.id, lateSeconds: Math.round(lateMs / 1000) })
       return

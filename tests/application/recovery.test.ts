@@ -38,7 +38,11 @@ async function press(orvo: OrvoProcess, label: string, buttons: string[]): Promi
       .catch(() => []) // The last box, as it closes.
   await expect.poll(shown).toEqual(buttons)
   const text = await (await box()).locator('.detail').textContent()
-  await (await box()).getByRole('button', { name: label }).click()
+  // The application may end, and the box with it, before the click is reported.
+  await (await box())
+    .getByRole('button', { name: label })
+    .click()
+    .catch(() => {})
   return text ?? ''
 }
 
@@ -99,20 +103,49 @@ test('a version that has failed three times offers the way back', async () => {
   const failing = { version: '0.1.0', consecutiveFailures: 3, lastGoodVersion: '0.0.9' }
   writeFileSync(ledger, JSON.stringify(failing))
   const orvo = launch(home)
-  const buttons = ['Quit', 'Set data aside and restart', 'Reinstall the previous version', 'Copy diagnostics']
+  const buttons = [
+    'Quit',
+    'Try again',
+    'Set data aside and restart',
+    'Reinstall the previous version',
+    'Copy diagnostics',
+  ]
   const text = await press(orvo, 'Reinstall the previous version', buttons)
   expect(text).toMatch(/^The last three launches all failed at the same point\./)
   expect(await orvo.exited).toBe(1)
   expect(JSON.parse(readFileSync(ledger, 'utf8'))).toMatchObject({ ...failing, badVersions: ['0.1.0'] })
 })
 
-test('a person who had no web engine is let in once they have installed one', async () => {
+test.each(['/nowhere/chromium', '/bin/false'])(
+  'a person whose web engine was %s is let in once they have one that starts',
+  async ORVO_BROWSER => {
+    const home = newHome()
+    for (let start = 0; start < 3; start++) {
+      const orvo = launchOrvo({ home, env: { ORVO_BROWSER } })
+      expect(await orvo.exited).toBe(1)
+    }
+    await startOnce(home)
+  },
+)
+
+test('after three failed starts a person can try again, as what was wrong may be mended', async () => {
   const home = newHome()
-  for (let start = 0; start < 3; start++) {
-    const orvo = launchOrvo({ home, env: { ORVO_BROWSER: '/nowhere/chromium' } })
-    expect(await orvo.exited).toBe(1)
-  }
+  const ledger = join(home, 'data/boot-ledger.json')
+  writeFileSync(ledger, JSON.stringify({ version: '0.1.0', consecutiveFailures: 3 }))
+  const orvo = launch(home)
+  await press(orvo, 'Try again', ['Quit', 'Try again', 'Set data aside and restart', 'Copy diagnostics'])
+  expect(await orvo.exited).toBe(0)
+  const successor = await successorIn(home)
+  onTestFinished(successor.end)
+  await expect.poll(() => JSON.parse(readFileSync(ledger, 'utf8')).consecutiveFailures).toBe(0)
+})
+
+test('a database that has lost its content is damaged, not new', async () => {
+  const home = newHome()
   await startOnce(home)
+  mkdirSync(join(home, 'data/rollouts/one'), { recursive: true })
+  writeFileSync(join(home, 'data/app.sqlite'), '')
+  expect(await press(launch(home), 'Quit', ALL)).toContain('It looks damaged.')
 })
 
 test('damaged settings and a damaged ledger cost a person nothing but what was damaged', async () => {
@@ -159,7 +192,10 @@ test('on a full disk a person can still read what they have', async ({ skip }) =
   const orvo = launch(home)
   // The file in which the window's engine tells its debug port needs room too.
   symlinkSync(join(home, 'port'), join(data, 'Partitions/orvo-app/DevToolsActivePort'))
-  expect(await press(orvo, 'Open read-only', ALL)).toContain('There is no space left on the disk.')
+  const withoutSettingAside = ALL.filter(label => label !== 'Set data aside and restart')
+  expect(await press(orvo, 'Open read-only', withoutSettingAside)).toMatch(
+    /^The local database could not be opened. There is no space left on the disk./,
+  )
   const page = await orvo.pageAt(INTERFACE)
   await page.getByRole('main').waitFor()
   expect(await orvo.quit()).toBe(0)

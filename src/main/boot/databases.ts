@@ -1,3 +1,4 @@
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import {
   APP_MIGRATIONS,
   closeDb,
@@ -27,6 +28,8 @@ export async function bootDatabases(
   paths: PathResolver,
   recover: (failure: BootFailure) => Promise<void>,
 ): Promise<EntityStores> {
+  // Where the library itself does not load, nothing can be read either.
+  await phases.run('db-open', 'db-corrupt', () => closeDb(openDb({ path: ':memory:' })))
   const degradable = true
   try {
     const db = await phases.run('db-open', 'db-corrupt', () => openDatabases(paths), { degradable })
@@ -44,13 +47,23 @@ export function closeDatabases({ app, entities }: EntityStores): void {
   closeDb(entities)
 }
 
-function openDatabases({ appDb, entitiesDb }: PathResolver, { readOnly = false } = {}): EntityStores {
+function openDatabases(paths: PathResolver, { readOnly = false } = {}): EntityStores {
+  const { appDb, entitiesDb } = paths
+  if (!readOnly) refuseEmptied(paths)
   const app = openChecked(appDb, APP_CHAIN.ledgerTable, readOnly)
   try {
     return { app, entities: openChecked(entitiesDb, ENTITY_CHAIN.ledgerTable, readOnly) }
   } catch (error) {
     closeDb(app)
     throw error
+  }
+}
+
+/** A file of no length is a new database to SQLite. Where older data lies beside it, it has lost its content. */
+function refuseEmptied({ appDb, entitiesDb, rollouts, backups }: PathResolver): void {
+  const emptied = [appDb, entitiesDb].find(file => statSync(file, { throwIfNoEntry: false })?.size === 0)
+  if (emptied && [rollouts, backups].some(folder => existsSync(folder) && readdirSync(folder).length > 0)) {
+    throw new Error(`${emptied} is empty, though there is older data beside it`)
   }
 }
 

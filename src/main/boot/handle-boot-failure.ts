@@ -13,16 +13,14 @@ export async function handleBootFailure(
   const { app } = platform
   const error = thrown instanceof BootFailure ? thrown : new BootFailure('ready', 'unknown', thrown)
   const { phase, code, degradable } = error
-  // A cause that the person can mend (no engine, a full disk) does not count towards a boot loop.
-  if (remedyFor(error.cause)) ledger?.withdrawAttempt()
+  const isMachines = remedyFor(error.cause) !== undefined
+  if (isMachines) ledger?.withdrawAttempt()
   else ledger?.confirmFailure()
   // Closes the main window, which would otherwise stand empty behind the dialog.
   await app.endEngines()
-  // Setting the folder aside renames it. That is not offered for a refused folder, which may hold far more than
-  // our data, nor for one that a running Orvo uses.
-  const inUse = (error.cause as { code?: unknown } | undefined)?.code === 'PROFILE_BUSY'
+  // Setting the folder aside renames it. That helps no machine, and a refused folder may hold far more than our data.
   const canSetAside =
-    classifyUserDataLocation(paths.root, app.folder).accepted && code !== 'folder-foreign' && !inUse
+    !isMachines && code !== 'folder-foreign' && classifyUserDataLocation(paths.root, app.folder).accepted
   const request = { phase, code, paths, ledger, error, degradable, canSetAside }
   const choice = await showRecoveryDialog(platform, request)
   const outcome = await applyRecoveryChoice(app, choice, request)

@@ -63,6 +63,11 @@ export class BootLedger {
     this.#write({ consecutiveFailures: this.#state.consecutiveFailures - 1 })
   }
 
+  /** Lets a boot loop try once more: what kept it from starting may be mended. */
+  allowAnotherAttempt(): void {
+    this.#write({ consecutiveFailures: BOOT_LOOP_THRESHOLD - 1 })
+  }
+
   markGood(): void {
     this.#attempting = false
     this.#write({ consecutiveFailures: 0, lastGoodVersion: this.#state.version })

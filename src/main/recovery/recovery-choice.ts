@@ -16,6 +16,9 @@ export async function applyRecoveryChoice(
   switch (choice) {
     case 'quit':
       return 'quit'
+    case 'try-again':
+      request.ledger?.allowAnotherAttempt()
+      return 'relaunch'
     case 'move-aside-and-relaunch':
       return (await moveUserDataAside(app, request.paths)) ? 'relaunch' : 'quit'
     case 'roll-back':

@@ -5,7 +5,8 @@ import { buildDiagnostics } from './diagnostics.ts'
 import { canRollBack, type RecoveryRequest } from './recovery-request.ts'
 import { recoveryDetail } from './recovery-text.ts'
 
-export type RecoveryChoice = 'quit' | 'move-aside-and-relaunch' | 'roll-back' | 'continue-degraded'
+export type RecoveryChoice =
+  'quit' | 'try-again' | 'move-aside-and-relaunch' | 'roll-back' | 'continue-degraded'
 
 export interface DialogShell {
   app: Pick<App, 'version' | 'versions' | 'packaged'>
@@ -25,6 +26,7 @@ export async function showRecoveryDialog(
   log.error(MAIN_EVENTS.recoveryShown, error, { phase, code, canRollBack: rollBack })
 
   const ways: [RecoveryChoice | 'copy', string][] = [['quit', 'Quit']]
+  if (code === 'boot-loop') ways.push(['try-again', 'Try again'])
   if (request.canSetAside) ways.push(['move-aside-and-relaunch', 'Set data aside and restart'])
   if (rollBack) ways.push(['roll-back', 'Reinstall the previous version'])
   if (request.degradable) ways.push(['continue-degraded', 'Open read-only'])

@@ -5,11 +5,11 @@ import { remedyFor } from './remedy.ts'
 /** What the recovery dialog tells the person, and what each way out will do. */
 export function recoveryDetail(request: RecoveryRequest): string {
   const { root } = request.paths
-  const paragraphs = [[describe(request), remedyFor(request.error.cause)].filter(Boolean).join(' ')]
+  const paragraphs = [describe(request)]
   if (request.canSetAside) {
     paragraphs.push(
       `Setting your data aside renames the folder below instead of deleting it, so nothing is lost and you can hand it to support:\n${root}`,
-      'Saved passwords and API keys in the system keychain are never touched by this step.',
+      'Your saved keys and sign-ins move along with it, so you will enter them anew.',
     )
   } else paragraphs.push(`The folder is:\n${root}`)
   if (canRollBack(request)) {
@@ -25,26 +25,46 @@ export function recoveryDetail(request: RecoveryRequest): string {
   return paragraphs.join('\n\n')
 }
 
-function describe({ code, phase, degradable }: RecoveryRequest): string {
+function describe(request: RecoveryRequest): string {
+  const remedy = remedyFor(request.error.cause)
+  return remedy ? `${whatFailed(request)} ${remedy}` : whatIsWrong(request)
+}
+
+function whatFailed({ code, phase }: RecoveryRequest): string {
+  switch (code) {
+    case 'path-refused':
+      return 'The data folder could not be prepared.'
+    case 'db-corrupt':
+      return 'The local database could not be opened.'
+    case 'db-migration-failed':
+      return 'An update to the local database did not finish.'
+    case 'window-create-failed':
+      return 'The main window could not be created.'
+    default:
+      return `Startup stopped during the "${phase}" step.`
+  }
+}
+
+function whatIsWrong(request: RecoveryRequest): string {
+  const { code, degradable } = request
   switch (code) {
     case 'path-refused':
       return 'Your data folder is in a location that is not safe for a local database — inside the application itself, or inside a folder managed by a file-syncing service.'
     case 'folder-foreign':
       return `The folder named for your data already holds files that are not ${BRAND.name}’s. Nothing in it has been changed. Name an empty folder instead.`
     case 'db-corrupt':
-      return 'The local database could not be opened. It looks damaged.'
+      return `${whatFailed(request)} It looks damaged.`
     case 'db-migration-failed':
       // A degradable failure stopped before the snapshot was restored, so the text must not say that it was.
       return degradable
-        ? 'An update to the local database did not finish.'
-        : 'An update to the local database did not finish. The pre-update snapshot has been put back.'
+        ? whatFailed(request)
+        : `${whatFailed(request)} The pre-update snapshot has been put back.`
     case 'db-schema-unknown':
       return `Your data was saved by a different version of ${BRAND.name}, and this version cannot read it. Nothing has been changed or deleted — installing the version you had before will open it again.`
-    case 'window-create-failed':
-      return 'The main window could not be created.'
     case 'boot-loop':
       return 'The last three launches all failed at the same point.'
+    case 'window-create-failed':
     case 'unknown':
-      return `Startup stopped during the "${phase}" step.`
+      return whatFailed(request)
   }
 }

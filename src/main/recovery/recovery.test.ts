@@ -105,6 +105,18 @@ test.each<[string, Partial<RecoveryRequest>, code: string, told: string]>([
     'The main window could not be created. No Chromium was found.',
   ],
   [
+    'a folder that is read-only, and not its place',
+    { code: 'path-refused' },
+    'EROFS',
+    'The data folder could not be prepared. The data folder, or a file in it, may not be written to.',
+  ],
+  [
+    'a full disk, and no damage',
+    { code: 'db-corrupt' },
+    'SQLITE_FULL',
+    'The local database could not be opened. There is no space left on the disk.',
+  ],
+  [
     'a full disk, whatever it has stopped',
     { code: 'unknown', phase: 'logging' },
     'ENOSPC',

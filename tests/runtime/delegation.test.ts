@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from '
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeReceipt } from '../../src/main/runtime/worktrees/receipts.ts'
-import { makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
+import { git, makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
 import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
 import { fails } from '../harness/provider/account-service.ts'
 import { call, say } from '../harness/provider/model-script.ts'
@@ -261,6 +261,38 @@ test('isolated tasks: three at most, a conflict keeps the work, and no worktree 
   expect(await conversations.remove({ conversationId })).toEqual({ filesRemoved: 2 })
   expect(existsSync(third.worktree.path)).toBe(false)
   expect(await tasks()).toHaveLength(4)
+})
+
+test('checks of the combined work leave room for isolated tasks, and its worktree goes with the last user', async () => {
+  const { orvo, leader, use, create } = await startWithLeader()
+  const { conversations } = orvo.services
+  const repository = makeRepository(orvo.workspace, { 'a.txt': '', 'lock.json': '' })
+  const isolate = (turns = 1) => create({ workspace_path: repository, isolate_worktree: true }, turns)
+  const { task_id, worktree } = await isolate()
+  writeFileSync(join(worktree.path, 'a.txt'), 'after')
+  await use('commit_task_changes', { task_id, message: 'Change it' })
+  const { integration } = await use('integrate_task', { task_id })
+  const checks: string[] = []
+  for (let count = 0; count < 3; count++)
+    checks.push((await create({ workspace_path: integration.path }, 1)).task_id)
+
+  writeFileSync(join(integration.path, 'lock.json'), '{}')
+  expect(await isolate(0)).toMatch(/^The integration worktree must be clean/)
+  const about = { task_id: checks[0] }
+  expect(await use('review_task_changes', about)).toMatchObject({ status: [{ path: 'lock.json' }] })
+  expect(await use('commit_task_changes', { ...about, message: 'Lock' })).toMatchObject({
+    action: 'committed',
+  })
+  const last = await isolate()
+  expect(last).toMatchObject({ action: 'created' })
+
+  for (const conversationId of [leader.id, ...checks]) {
+    await conversations.remove({ conversationId })
+    expect(existsSync(integration.path)).toBe(true)
+  }
+  await conversations.remove({ conversationId: last.task_id })
+  expect(existsSync(integration.path)).toBe(false)
+  expect(git(repository, 'log', '--format=%s', integration.branch)).toMatch(/^Lock\nChange it\n/)
 })
 
 test('tasks that ask for isolated children in the same moment get three between them', async () => {

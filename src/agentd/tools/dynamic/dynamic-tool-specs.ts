@@ -89,7 +89,7 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   },
   commit_task_changes: {
     description:
-      'Commit every current change in one isolated task with the given message. Review with review_task_changes first.',
+      'Commit every current change in one isolated task, or in the integration worktree that a task works in, with the given message. Review with review_task_changes first.',
     args: z.strictObject({ task_id: z.uuid(), message: textUpTo(20_000) }),
   },
   integrate_task: {

@@ -108,6 +108,10 @@ export const foldersChosenByPerson = (db: DbHandle): string[] =>
     )
     .map(row => reqText(row, 'cwd'))
 
+/** The folders of all tasks. */
+export const workingFolders = (db: DbHandle): string[] =>
+  db.all('SELECT DISTINCT cwd FROM threads').map(row => reqText(row, 'cwd'))
+
 export interface ThreadFilter {
   kind?: ThreadKind | null
   projectId?: string | null

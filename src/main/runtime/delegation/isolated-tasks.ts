@@ -1,9 +1,12 @@
+import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { errMessage } from '../../../shared/err-message.ts'
-import { listConversations, threadForConversation } from '../../db/index.ts'
+import { getThread, listConversations, threadForConversation, workingFolders } from '../../db/index.ts'
 import { log } from '../logging.ts'
 import { conflict } from '../refusals.ts'
 import type { Repository } from '../worktrees/git/repository.ts'
+import { isBelow } from '../worktrees/layout.ts'
 import type { WorktreeReceipt } from '../worktrees/receipts.ts'
 import { WorktreeManager } from '../worktrees/worktree-manager.ts'
 import { assertTaskIdle, type ExecutionSources } from './execution-state.ts'
@@ -51,6 +54,17 @@ export class IsolatedTasks {
     return this.worktrees.createChild(integration, childId)
   }
 
+  /** The worktree that a task may leave changes in: its own, or the integration worktree that it works in. */
+  async worktreeForTask(conversationId: string): Promise<WorktreeReceipt> {
+    const folder = this.#managedFolderOf(conversationId)
+    const integration =
+      folder !== undefined &&
+      (await this.worktrees.receipts()).find(
+        ({ kind, path }) => kind === 'integration' && (folder === path || isBelow(path, folder)),
+      )
+    return integration || this.managedChildForTask(conversationId)
+  }
+
   async managedChildForTask(conversationId: string): Promise<WorktreeReceipt> {
     const child = await this.#findManagedChildForTask(conversationId)
     if (!child) throw new Error('The managed worktree receipt for that task is unavailable.')
@@ -85,14 +99,41 @@ export class IsolatedTasks {
     }
   }
 
+  /**
+   * Removes the integration worktrees whose owner is deleted and where nobody works any more, nor in a child of theirs.
+   * One with changes stays. Answers the number removed.
+   */
+  async removeAbandonedIntegrations(): Promise<number> {
+    const { db } = this.#sources
+    const folders = workingFolders(db)
+    let removed = 0
+    for (const receipt of await this.worktrees.receipts()) {
+      // It lies beside its children's.
+      const ownersFolder = dirname(receipt.path)
+      const isUsed = folders.some(folder => isBelow(ownersFolder, folder) && existsSync(folder))
+      if (receipt.kind !== 'integration' || getThread(db, receipt.taskId) || isUsed) continue
+      try {
+        await this.worktrees.cleanup(receipt)
+        removed++
+      } catch (error) {
+        log.info('worktree.integration_kept', { path: receipt.path, message: errMessage(error) })
+      }
+    }
+    return removed
+  }
+
   /** Of all tasks together, whichever created them. Integrated ones are archived and so do not count. */
   #activeIsolatedTaskCount(): number {
+    const isIsolated = (id: string) => {
+      const folder = this.#managedFolderOf(id)
+      return folder !== undefined && this.worktrees.isChildWorktree(folder)
+    }
     const ids = listConversations(this.#sources.db, { limit: 500 }).map(({ id }) => id)
-    return new Set([...this.#reserved, ...ids.filter(id => this.#worktreeOf(id))]).size
+    return new Set([...this.#reserved, ...ids.filter(isIsolated)]).size
   }
 
   async #findManagedChildForTask(conversationId: string): Promise<WorktreeReceipt | undefined> {
-    const folder = this.#worktreeOf(conversationId)
+    const folder = this.#managedFolderOf(conversationId)
     if (!folder || !(await isFolder(folder))) return undefined
     // Receipts that cannot be read must not keep a task from being deleted.
     const receipts = await this.worktrees.receipts().catch(() => [])
@@ -100,7 +141,7 @@ export class IsolatedTasks {
   }
 
   /** A task's working folder, if that is a managed one. */
-  #worktreeOf(conversationId: string): string | undefined {
+  #managedFolderOf(conversationId: string): string | undefined {
     const cwd = threadForConversation(this.#sources.db, conversationId)?.cwd
     return cwd && this.worktrees.manages(cwd) ? cwd : undefined
   }

@@ -49,7 +49,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
       ({ conversationId }) => isolatedTasks.discardWorktree(conversationId),
       closeSavedRunOfDeletedTask(db),
     ],
-    afterRemoval: [browsers.clearSessions, files.release],
+    afterRemoval: [browsers.clearSessions, files.release, () => isolatedTasks.removeAbandonedIntegrations()],
   })
 
   const tasks = { db, conversations, defaultWorkspace: paths.workspace }

@@ -2,7 +2,7 @@
 
 import { hash } from 'node:crypto'
 import { rmdir } from 'node:fs/promises'
-import { dirname, join, sep } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 
 export const MANAGED_BRANCH_PREFIX = 'orvo/managed/'
 
@@ -33,6 +33,12 @@ export function childPlace(root: string, taskId: string, childId: string): Place
     path: join(ownerFolder(root, taskId), 'children', `child-${child}`),
     branch: `${MANAGED_BRANCH_PREFIX}child/${owner}/${child}`,
   }
+}
+
+/** Whether a path is that of a child's worktree. A task may also work in an integration worktree. */
+export function isChildPlace(root: string, path: string): boolean {
+  const [, kind, child, ...below] = relative(root, path).split(sep)
+  return kind === 'children' && child !== undefined && below.length === 0
 }
 
 /** Safe in a path and in a branch's name, whatever the id holds; the digest keeps similar ids apart. */

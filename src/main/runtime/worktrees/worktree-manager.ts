@@ -16,7 +16,14 @@ import { type Git, type GitSandbox, withGit } from './git/run-git.ts'
 import { type GitStatusEntry, operationState, statusOf } from './git/working-state.ts'
 import { inspectWorktree, type WorktreeInspection } from './inspect.ts'
 import { type IntegrationResult, integrateChild } from './integrate.ts'
-import { childPlace, integrationPlaces, isBelow, ownerFolder, removeEmptyParents } from './layout.ts'
+import {
+  childPlace,
+  integrationPlaces,
+  isBelow,
+  isChildPlace,
+  ownerFolder,
+  removeEmptyParents,
+} from './layout.ts'
 import { deleteReceipt, readReceipts, type WorktreeReceipt, writeReceipt } from './receipts.ts'
 import { verifyBranch, verifyReceipt } from './verify-receipt.ts'
 
@@ -29,7 +36,7 @@ import { verifyBranch, verifyReceipt } from './verify-receipt.ts'
  */
 export class WorktreeManager {
   readonly #configuredRoot: string
-  /** Of two picks at once, the one that fails would abort the other. */
+  /** Of two picks at once, the one that fails would abort the other; a commit would take in half of one. */
   readonly #oneIntegrationAtATime = serialQueue()
   #realRoot: string | undefined
 
@@ -41,6 +48,11 @@ export class WorktreeManager {
   /** Whether a real path lies among the managed worktrees, be it there still or not. */
   manages(path: string): boolean {
     return isBelow(this.#ensureRoot(), path)
+  }
+
+  /** Whether a managed path is a child's worktree. */
+  isChildWorktree(path: string): boolean {
+    return isChildPlace(this.#ensureRoot(), path)
   }
 
   /** What the receipt files say. The worktrees may be gone or changed: every operation checks that first. */
@@ -104,7 +116,8 @@ export class WorktreeManager {
   }
 
   commit(receipt: WorktreeReceipt, message: string): Promise<WorktreeCommitResult> {
-    return this.#inWorktree(receipt, receipt.kind, git => commitEverything(git, message))
+    const commit = () => this.#inWorktree(receipt, receipt.kind, git => commitEverything(git, message))
+    return receipt.kind === 'integration' ? this.#oneIntegrationAtATime(commit) : commit()
   }
 
   async integrate(integration: WorktreeReceipt, child: WorktreeReceipt): Promise<IntegrationResult> {

@@ -96,7 +96,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
     return isolatedTasks.fork(repository, { ownerThreadId: call.threadId, childId, baseRef })
   }
 
-  /** The integration worktree stays, for the caller's next isolated task. */
+  /** While the caller is there, the integration worktree stays for its next isolated task. */
   async function discard(conversationId: string, worktree: WorktreeReceipt | undefined): Promise<void> {
     const logFailure = (error: unknown) =>
       log.warn('task.discard_failed', { conversationId, message: errMessage(error) })
@@ -105,6 +105,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
       await conversations.remove({ conversationId }).catch(logFailure)
     } else if (worktree) {
       await worktrees.cleanup(worktree, { discardChanges: true }).catch(logFailure)
+      await isolatedTasks.removeAbandonedIntegrations().catch(logFailure)
     }
   }
 }

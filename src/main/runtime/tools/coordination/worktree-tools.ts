@@ -22,7 +22,7 @@ export function worktreeTools(coordination: Coordination): ToolHandlers {
     async review_task_changes(call) {
       const id = targetOf(coordination, call)
       const { clean, branch, head, commits, status, committedDiff, reviewedDiff } = await worktrees.inspect(
-        await isolatedTasks.managedChildForTask(id),
+        await isolatedTasks.worktreeForTask(id),
       )
       const [committed, uncommitted] = [boundedDiff(committedDiff), boundedDiff(reviewedDiff)]
       return dynamicToolResult(true, {
@@ -41,13 +41,15 @@ export function worktreeTools(coordination: Coordination): ToolHandlers {
     },
 
     async commit_task_changes(call) {
-      const { id, child } = await idleChild(call)
-      const result = await worktrees.commit(child, requiredString(call.args, 'message', 20_000))
+      const id = idleTarget(call)
+      const worktree = await isolatedTasks.worktreeForTask(id)
+      const result = await worktrees.commit(worktree, requiredString(call.args, 'message', 20_000))
       return dynamicToolResult(true, { action: 'committed', task_id: id, result })
     },
 
     async integrate_task(call) {
-      const { id, child } = await idleChild(call)
+      const id = idleTarget(call)
+      const child = await isolatedTasks.managedChildForTask(id)
       const integration = await isolatedTasks.integrationForChild(child)
       const status = await worktrees.status(child)
       if (status.length > 0) {
@@ -66,10 +68,10 @@ export function worktreeTools(coordination: Coordination): ToolHandlers {
     },
   }
 
-  async function idleChild(call: ToolCall) {
+  function idleTarget(call: ToolCall): string {
     const id = targetOf(coordination, call)
     assertTaskIdle(coordination, id, 'Wait for it to become idle before changing Git state.')
-    return { id, child: await isolatedTasks.managedChildForTask(id) }
+    return id
   }
 
   /** A child whose work has landed loses its worktree and is archived. */

@@ -1,6 +1,5 @@
 import { bridge } from '../platform/bridge.ts'
 import {
-  FULL_SCREEN_CHANGED_CHANNEL,
   IMPORT_FILES_CHANNEL,
   MAX_COPIED_CHARS,
   MAX_DROPPED_FILES,
@@ -35,14 +34,6 @@ bridge.on(NAVIGATE_CHANNEL, payload => {
   for (const navigate of navigators) navigate({ path })
 })
 
-/** The main process tells of every change, and tells a page that was loaded while the window is full screen. */
-let fullScreen = false
-const onFullScreenChange = (listener: (on: boolean) => void) =>
-  bridge.on(FULL_SCREEN_CHANGED_CHANNEL, on => listener(on === true))
-onFullScreenChange(on => {
-  fullScreen = on
-})
-
 const api: PageBridge = {
   procedures: {
     send(message) {
@@ -64,8 +55,6 @@ const api: PageBridge = {
       for (const to of missed.splice(0)) queueMicrotask(() => listener(to))
       return () => navigators.delete(listener)
     },
-    isFullScreen: async () => fullScreen,
-    onFullScreenChange,
   },
   attachments: {
     async importDroppedFiles(conversationId, files) {

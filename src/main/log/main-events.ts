@@ -18,8 +18,6 @@ export const MAIN_EVENTS = {
   windowCreated: 'window.created',
   windowReadyToShow: 'window.ready_to_show',
   windowClosedToTray: 'window.hidden_on_close',
-  windowFullScreenChanged: 'window.full_screen_changed',
-  windowTrafficLightReapplied: 'window.traffic_light_reapplied',
   windowLoadFailed: 'window.load_failed',
   windowRenderGone: 'window.render_process_gone',
   protocolRegistered: 'protocol.registered',

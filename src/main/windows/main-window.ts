@@ -1,12 +1,10 @@
 import type { Window, WindowOptions, Windows } from '../../platform/contract.ts'
-import { FULL_SCREEN_CHANGED_CHANNEL } from '../../shared/ipc/page-bridge.ts'
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 import { resolveE2EWindowMode } from './e2e-window-mode.ts'
 import type { WindowRegistry } from './window-registry.ts'
 
 const MAIN_WINDOW_MIN_WIDTH = 880
 const MAIN_WINDOW_MIN_HEIGHT = 600
-const TRAFFIC_LIGHT_POSITION = { x: 12, y: 14 }
 const TRANSPARENT_BACKGROUND = '#00000000'
 const OPAQUE_TEST_BACKGROUND = '#808080'
 
@@ -59,7 +57,6 @@ export async function createMainWindow(
     window.hide()
     log.info(MAIN_EVENTS.windowClosedToTray)
   })
-  installFullScreenBridge(window)
   installNavigationLogging(window)
   return window
 }
@@ -73,26 +70,10 @@ export function showExistingMainWindow(windowRegistry: WindowRegistry): void {
 
 function mainWindowLook(opaque: boolean): WindowOptions['look'] {
   return {
-    titleBar: isMac ? 'inset' : 'hidden',
-    ...(isMac && { buttons: TRAFFIC_LIGHT_POSITION }),
+    titleBar: 'hidden',
     ...(isMac && !opaque && { vibrancy: 'menu' }),
     background: opaque ? OPAQUE_TEST_BACKGROUND : TRANSPARENT_BACKGROUND,
   }
-}
-
-function installFullScreenBridge(window: Window): void {
-  // A page that has just been loaded takes the window for an ordinary one.
-  window.page.on('loading', ({ on }) => {
-    if (!on && window.fullScreen) window.page.send(FULL_SCREEN_CHANGED_CHANNEL, true)
-  })
-  window.on('full-screen', ({ on }) => {
-    window.page.send(FULL_SCREEN_CHANGED_CHANNEL, on)
-    log.debug(MAIN_EVENTS.windowFullScreenChanged, { fullScreen: on })
-    if (on || !isMac) return
-    // macOS resets the position of the window buttons, so it is set again.
-    window.placeButtons(TRAFFIC_LIGHT_POSITION)
-    log.debug(MAIN_EVENTS.windowTrafficLightReapplied)
-  })
 }
 
 function installNavigationLogging({ page }: Window): void {

@@ -3,7 +3,6 @@ import type { ClientMessage, ServerMessage } from './procedure-messages.ts'
 
 /** What the main process pushes to the page, and what the bridge asks of it beside the procedures. */
 export const NAVIGATE_CHANNEL = 'app:navigate'
-export const FULL_SCREEN_CHANGED_CHANNEL = 'app:full-screen-changed'
 export const WINDOW_KIND_CHANNEL = 'app:window-kind'
 export const IMPORT_FILES_CHANNEL = 'attachments:import-dropped-files'
 export const WRITE_TEXT_CHANNEL = 'clipboard:write-text'
@@ -31,8 +30,6 @@ export interface PageBridge {
   readonly app: {
     /** Hears where a link from outside, or a notification, leads. */
     onNavigate(listener: (to: { path: string }) => void): () => void
-    isFullScreen(): Promise<boolean>
-    onFullScreenChange(listener: (fullScreen: boolean) => void): () => void
   }
   readonly attachments: {
     importDroppedFiles(conversationId: string, files: File[]): Promise<ArtifactRef[]>

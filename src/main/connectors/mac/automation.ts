@@ -68,7 +68,8 @@ function classify({ killed, code, stderr = '' }: ExecFileException): AutomationE
   if (killed || code === 'ETIMEDOUT' || says('-1712'))
     return new AutomationError('timeout', 'The Mac app did not respond in time.')
   if (says('-1743', 'Not authorized')) {
-    const remedy = 'Grant it in System Settings › Privacy & Security › Automation.'
+    // macOS asks, and lists the permission, in the name of the program that started us.
+    const remedy = `Grant it in System Settings › Privacy & Security › Automation, under the program that started ${BRAND.name}, such as Terminal.`
     return new AutomationError('denied', `${BRAND.name} is not allowed to control this app. ${remedy}`)
   }
   if (says('-1728')) return new AutomationError('failed', 'That mailbox, calendar, or item does not exist.')

@@ -117,13 +117,20 @@ if (top) {
 
 preventNewWindows()
 
-/** Disables the browser's own shortcuts (open, close, print, save, find, zoom); the editing ones stay. */
+/** What edits text, and on a Mac also what belongs to the system: hide, minimise, next window. */
+const KEPT_SHORTCUTS = orvo.mac
+  ? { plain: 'ACVXZHM`', withShift: 'VZ~' }
+  : { plain: 'ACVXYZ', withShift: 'VZ' }
+
+/** Disables the browser's own shortcuts: open, close, print, save, find, zoom. */
 afterPage('keydown', event => {
-  const command = event.ctrlKey || event.metaKey
+  // On a Mac, Control with a letter moves the text cursor, and together with Command it belongs to the system.
+  const command = orvo.mac ? event.metaKey && !event.ctrlKey : event.ctrlKey || event.metaKey
   const key = event.key.toUpperCase()
   if (orvo.developerTools && (key === 'F12' || (command && key === 'I'))) return
   const isBrowserShortcut = command
-    ? [...key].length === 1 && !(event.shiftKey ? 'VZ' : 'ACVXYZ').includes(key)
+    ? [...key].length === 1 &&
+      !(event.shiftKey ? KEPT_SHORTCUTS.withShift : KEPT_SHORTCUTS.plain).includes(key)
     : /^F\d+$/.test(key)
   if (!isBrowserShortcut) return
   event.preventDefault()

@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Bounds, View, Window, WindowEvents } from '../../contract.ts'
 import { Emitter, mayPass } from '../../emitter.ts'
@@ -15,6 +16,8 @@ const POLL_MS = 500
 const RESTING_POLL_MS = 3000
 /** A page that draws nothing, or is minimised, never reports a paint. It counts as painted this long after loading. */
 const PAINT_MS = 500
+
+const MINIMISE_RETRY_MS = 200
 
 type State = Protocol.Browser.WindowState
 
@@ -89,7 +92,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   hide(): void {
     this.visible = false
     this.#hidden = true
-    this.#place({ windowState: 'minimized' })
+    fireAndForget(this.#minimise())
   }
 
   focus(): void {
@@ -155,7 +158,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   }
 
   loaded(): void {
-    if (!this.#painted) setTimeout(() => this.painted(), PAINT_MS).unref()
+    if (!this.#painted) void setTimeout(PAINT_MS, undefined, { ref: false }).then(() => this.painted())
   }
 
   onContentEvent(event: ContentScriptEvent): void {
@@ -229,12 +232,24 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   }
 
   #place(bounds: Protocol.Browser.Bounds): void {
-    const place = async () => {
-      const { id: windowId } = await this.#read()
-      await this.#options.engine.send('Browser.setWindowBounds', { windowId, bounds })
-      this.#pollEvery(POLL_MS)
+    fireAndForget(this.#setBounds(bounds))
+  }
+
+  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
+    const { id: windowId } = await this.#read()
+    await this.#options.engine.send('Browser.setWindowBounds', { windowId, bounds })
+    this.#pollEvery(POLL_MS)
+  }
+
+  /** The engine refuses to minimise a window in full screen, and macOS takes a second to leave that. */
+  async #minimise(): Promise<void> {
+    if ((await this.#read()).state === 'fullscreen') await this.#setBounds({ windowState: 'normal' })
+    while (this.#hidden && !this.destroyed) {
+      const { state } = await this.#read()
+      if (state === 'minimized') return
+      if (state !== 'fullscreen') await this.#setBounds({ windowState: 'minimized' })
+      await setTimeout(MINIMISE_RETRY_MS)
     }
-    fireAndForget(place())
   }
 }
 

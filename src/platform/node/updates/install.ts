@@ -27,24 +27,30 @@ export interface Successor {
   archive: Uint8Array
 }
 
-/** Unpacks an application into a new folder, and refuses one that is not what was promised. */
-export async function unpack({ version, archive }: Successor, into: string, code: string): Promise<void> {
+/**
+ * Unpacks an application into a new folder, and refuses one that is not what was promised. `replaced` tells its form:
+ * `codesign` checks a Mac's bundles, and refuses a plain folder.
+ */
+export async function unpack(
+  { version, archive }: Successor,
+  into: string,
+  replaced: Installation | undefined,
+): Promise<void> {
   await mkdir(into)
   // tar skips every entry that would land outside the folder, and then fails.
   await run('tar', ['-xzof', '-', '-C', into], archive)
-  const about = JSON.parse(await readFile(join(into, code, 'package.json'), 'utf8'))
+  const about = JSON.parse(await readFile(join(into, replaced?.code ?? '', 'package.json'), 'utf8'))
   if (about.version !== version) throw fault('FAILED', `The archive holds version ${about.version}.`)
-  if (process.platform === 'darwin') await run('codesign', ['--verify', '--deep', '--strict', into])
+  if (process.platform === 'darwin' && replaced?.folder.endsWith('.app'))
+    await run('codesign', ['--verify', '--deep', '--strict', into])
 }
 
 /**
  * Once this process has exited, moves the new version into the application's place and starts it. Returns the
  * function that cancels this.
  */
-export async function replaceAtExit(
-  { folder, code }: Installation,
-  successor: Successor,
-): Promise<() => void> {
+export async function replaceAtExit(installation: Installation, successor: Successor): Promise<() => void> {
+  const { folder, code } = installation
   await access(folder, constants.W_OK)
   // Unpacked beside the application, because a rename is atomic only within one file system.
   const work = join(dirname(folder), `.${basename(folder)}.update`)
@@ -52,7 +58,7 @@ export async function replaceAtExit(
   await clear()
   await mkdir(work)
   try {
-    await unpack(successor, join(work, 'new'), code)
+    await unpack(successor, join(work, 'new'), installation)
     await flushAll(work)
   } catch (error) {
     await clear()

@@ -79,7 +79,7 @@ class FeedClient extends Emitter<UpdateEvents> implements UpdateClient {
     await rm(folder, { recursive: true, force: true })
     try {
       await mkdir(this.#parts.cache, { recursive: true, mode: 0o700 })
-      await unpack(successor, folder, this.#installation?.code ?? '')
+      await unpack(successor, folder, this.#installation)
     } finally {
       await rm(folder, { recursive: true, force: true })
     }

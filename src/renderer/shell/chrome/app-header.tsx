@@ -1,14 +1,7 @@
 import type { ReactNode } from 'react'
 import { cn } from '../../foundation/kit/cn.ts'
-import { useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
 import { SidebarTrigger } from '../../foundation/kit/sidebar/sidebar-trigger.tsx'
-import {
-  COLLAPSED_SCREEN_LEFT,
-  SIDEBAR_TOGGLE_GUTTER,
-  SIDEBAR_TOGGLE_SIZE,
-  useDesktopChrome,
-  useTrafficLightInset,
-} from './window-chrome.ts'
+import { useDesktopChrome } from './window-chrome.ts'
 
 interface AppHeaderProps {
   /** Controls before the title. */
@@ -21,11 +14,7 @@ interface AppHeaderProps {
 
 /** The top row of a screen. The window is dragged by it, so its controls go into `leading` and `actions`. */
 export function AppHeader({ leading, children, actions, className }: AppHeaderProps) {
-  const { open } = useSidebar()
   const desktop = useDesktopChrome()
-  const pastToggle =
-    useTrafficLightInset() + SIDEBAR_TOGGLE_SIZE + SIDEBAR_TOGGLE_GUTTER - COLLAPSED_SCREEN_LEFT
-  const underToggle = desktop && !open && pastToggle > 0
   return (
     <header
       className={cn(
@@ -33,7 +22,6 @@ export function AppHeader({ leading, children, actions, className }: AppHeaderPr
         desktop && 'window-drag',
         className,
       )}
-      style={underToggle ? { paddingLeft: pastToggle } : undefined}
     >
       {!desktop && <SidebarTrigger className="text-muted-foreground" />}
       {leading && <HeaderCluster>{leading}</HeaderCluster>}

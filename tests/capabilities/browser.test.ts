@@ -88,10 +88,10 @@ test('the person signs in for the agent, approves its click, and the sign-in las
   await page.locator('html > div').click({ position: { x: 50, y: 50 } })
   await page.keyboard.type('open sesame\n')
   await page.getByRole('tab', { name: 'Shop' }).waitFor()
+  orvo.service.model(snapshot(), clickFirst(orvo), [say('Done.')])
   await page.getByRole('button', { name: 'Hand back to Orvo' }).click()
   await expect.poll(state).toMatchObject({ control: 'agent' })
 
-  await turn(snapshot(), clickFirst(orvo))
   await nextCard(orvo)
   await page.getByRole('button', { name: 'Take over' }).click()
   await orvo.settled(id)

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { BrowserState } from '../../src/shared/browser.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
-import { button, openNewTask, write } from '../harness/page/task-screen.ts'
+import { button, openNewTask, transcript, write } from '../harness/page/task-screen.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
@@ -119,11 +119,16 @@ test('control goes to the person and back, and the pane opens when the agent ask
   orvo.service.model(
     [call('request_browser_takeover', { reason: 'login', tab_id: activeTabId })],
     [say('Please sign in.')],
+    [say('Flour is on its way.')],
   )
   await button(page, 'Hide browser').click()
   await write(page, 'Order flour')
   await pane().getByText('Orvo is waiting for you to finish here').waitFor()
   expect(await flawsOf(page, { fixedNames: ['Browser address'] })).toEqual([])
+  const needsPerson = page.getByRole('list', { name: 'Needs you' })
+  await needsPerson.waitFor()
   await button(page, 'Hand back to Orvo').click()
   await button(page, 'Take over').waitFor()
+  await transcript(page).getByText('Flour is on its way.').waitFor()
+  await expect.poll(() => needsPerson.count()).toBe(0)
 })

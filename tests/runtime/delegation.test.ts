@@ -111,7 +111,7 @@ test('a task that failed, or waits for the person, is not reported as done, also
   expect(await news()).toEqual(['Bob is waiting for you.', 'Ada failed.'])
   await orvo.relaunch()
   expect(await use('read_task', { task_id: failing.id })).toMatchObject({
-    task: { status: 'idle', outcome: 'failed', reason: expect.any(String) },
+    task: { status: 'error', outcome: 'failed', reason: expect.any(String) },
   })
   expect(await use('wait_task', { task_id: asking.id })).toMatchObject({ outcome: 'waiting_for_person' })
 })

@@ -121,7 +121,9 @@ process.on('message', text => {
   expect(runtime.isBusy()).toEqual({ busy: true, reason: 'an approval is waiting' })
   await runtime.stop()
   expect(runtime.isBusy()).toEqual({ busy: false, reason: null })
-  expect(readFileSync(heard, 'utf8')).toBe('initialize initialized thread/unfinished hold shutdown ')
+  expect(readFileSync(heard, 'utf8')).toBe(
+    'initialize initialized thread/unfinished approval/waiting approval/waiting hold shutdown ',
+  )
   expect(await approvals.pending()).toMatchObject([{ held: true }])
 })
 

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { testDatabases } from '../../src/main/db/databases.fixture.ts'
 import type { ExecutionConfig } from '../../src/shared/daemon/threads.ts'
 import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
+import { fails } from '../harness/provider/account-service.ts'
 import { say } from '../harness/provider/model-script.ts'
 import { pause, startRuntime } from '../harness/runtime.ts'
 
@@ -134,4 +135,21 @@ test('over read-only databases tasks can be read and exported, and nothing can b
   const refusal = { code: 'CONFLICT', message: expect.stringContaining('read-only') }
   await expect(task.send('More.')).rejects.toMatchObject(refusal)
   await expect(orvo.createTask()).rejects.toMatchObject(refusal)
+})
+
+test('a task that failed, or waits for its browser, says so after a relaunch too', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask()
+  orvo.service.model(fails(529, 'Overloaded.'))
+  await task.send('Work.')
+  const failure = { status: 'error', lastError: 'Claude had a problem. Try again in a moment.' }
+  await expect.poll(task.summary).toMatchObject({ ...failure, awaitsHandBack: false })
+  await orvo.relaunch(() => orvo.db.exec('UPDATE threads SET awaits_hand_back = 1'))
+  expect(await task.summary()).toMatchObject({ ...failure, awaitsHandBack: true })
+
+  orvo.service.model([say('Done.')])
+  await task.send('Again.')
+  await task.idle()
+  await orvo.relaunch()
+  expect(await task.summary()).toMatchObject({ status: 'idle', lastError: null })
 })

@@ -24,6 +24,8 @@ export interface BrowserServiceOptions extends ActionHooks {
   profiles: Pick<Profiles, 'open' | 'remove'>
   windowRegistry: Pick<WindowRegistry, 'registerView'>
   host: BrowserHost
+  /** Whether the agent waits for the person in this browser since before it was opened. */
+  isHandedOver?: (taskId: string) => boolean
 }
 
 /**
@@ -180,7 +182,7 @@ export class BrowserService {
   }
 
   async #start(taskId: string): Promise<TaskBrowser> {
-    const { profiles, windowRegistry, host } = this.#options
+    const { profiles, windowRegistry, host, isHandedOver } = this.#options
     const isCurrent = () => this.#tasks.get(taskId) === browser
     const browser: TaskBrowser = new TaskBrowser({
       taskId,
@@ -195,6 +197,7 @@ export class BrowserService {
         this.#emitState({ ...browser.describe(), control: 'agent' })
       },
     })
+    if (isHandedOver?.(taskId)) browser.control.set('takeover', 'human')
     try {
       await browser.openTab()
       if (this.#disposed) throw taskDisconnected()

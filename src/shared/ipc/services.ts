@@ -155,6 +155,8 @@ export interface Continuation {
   conversationId: string
   clientMessageId: string
   turnId: string
+  /** What the model has to know of since the turn ended. */
+  news?: string
 }
 
 export interface ThreadsService {

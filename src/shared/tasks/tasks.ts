@@ -35,6 +35,8 @@ export interface ConversationSummary {
   queuedMessages: number
   /** The latest failure's sentence, only while the status is error. */
   lastError: string | null
+  /** The agent waits until the person is done in the task's browser, as for a sign-in. */
+  awaitsHandBack: boolean
   parentConversationId: string | null
   /** Null for a plain task and for a child task. */
   mission: MissionSnapshot | null

@@ -10,6 +10,7 @@ import appRetention from './app/0009_retention.sql?raw'
 import appMissions from './app/0010_missions.sql?raw'
 import appUsage from './app/0011_usage_ledger.sql?raw'
 import appProfiles from './app/0012_assistant_profiles.sql?raw'
+import appThreadMarks from './app/0013_thread_marks.sql?raw'
 import entitiesInit from './entities/0001_entities_init.sql?raw'
 import type { Migration } from './run-migrations.ts'
 
@@ -30,6 +31,7 @@ export const APP_MIGRATIONS: readonly Migration[] = [
   { version: 10, name: '0010_missions', sql: appMissions, additive: true },
   { version: 11, name: '0011_usage_ledger', sql: appUsage, additive: true },
   { version: 12, name: '0012_assistant_profiles', sql: appProfiles, additive: true },
+  { version: 13, name: '0013_thread_marks', sql: appThreadMarks, additive: true },
 ]
 
 /** The schema of entities.sqlite, under the same rule. */

@@ -86,6 +86,7 @@ test('no released text has changed, for every database that took it would open r
     '0010_missions': '73b17941',
     '0011_usage_ledger': '79841823',
     '0012_assistant_profiles': '85e0aba8',
+    '0013_thread_marks': 'd379de87',
     '0001_entities_init': '49645cb8',
   })
 })
@@ -98,7 +99,7 @@ test('an older database is copied first, keeps what it holds and comes up to dat
     INSERT INTO saved_task_runs (id, saved_task_id, scheduled_for, claimed_at) VALUES ('run', 'saved', 1, 1)`)
 
   const { applied, backupPath } = migrate(APP_MIGRATIONS)
-  expect(applied).toEqual([7, 8, 9, 10, 11, 12])
+  expect(applied).toEqual([7, 8, 9, 10, 11, 12, 13])
   expect(backupPath).toBe(join(backupsDir, 'pre-migration-7-1234.sqlite'))
   expect(statSync(backupPath ?? '').mode & 0o777).toBe(0o600)
   expect(db.all('SELECT saved_task_id FROM saved_task_runs')).toEqual([{ saved_task_id: 'saved' }])
@@ -140,7 +141,7 @@ test('a failure among steps that only add keeps what was done, and the next star
   migrate(upTo(7))
   expect(migrate(failing(9))).toMatchObject({ applied: [8], backupPath: null, degradedReadOnly: true })
   expect(db.closed).toBe(false)
-  expect(migrate(APP_MIGRATIONS).applied).toEqual([9, 10, 11, 12])
+  expect(migrate(APP_MIGRATIONS).applied).toEqual([9, 10, 11, 12, 13])
 })
 
 test('the newest copies survive, that of this very migration even after the clock was set back, and no half ones', () => {

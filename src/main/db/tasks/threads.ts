@@ -168,6 +168,32 @@ export function setThreadAttended(db: DbHandle, id: string, attended: boolean, a
   db.prepare('UPDATE threads SET attended = ?, updated_at = ? WHERE id = ?').run(boolValue(attended), at, id)
 }
 
+/** Why a task waits for the person. It shows in lists, also after a relaunch. */
+export interface ThreadMarks {
+  /** The sentence with which its last turn failed. */
+  lastError: string | null
+  /** The agent has handed the task's browser over, as for a sign-in. */
+  awaitsHandBack: boolean
+}
+
+export function setThreadMarks(db: DbHandle, id: string, { lastError, awaitsHandBack }: ThreadMarks): void {
+  db.prepare('UPDATE threads SET last_error = ?, awaits_hand_back = ? WHERE id = ?').run(
+    lastError,
+    boolValue(awaitsHandBack),
+    id,
+  )
+}
+
+export const markedThreads = (db: DbHandle): Map<string, ThreadMarks> =>
+  new Map(
+    db
+      .all('SELECT * FROM threads WHERE last_error IS NOT NULL OR awaits_hand_back = 1')
+      .map(row => [
+        reqText(row, 'id'),
+        { lastError: optText(row, 'last_error'), awaitsHandBack: reqBool(row, 'awaits_hand_back') },
+      ]),
+  )
+
 const toThread = (row: Row): ThreadRecord => ({
   id: reqText(row, 'id'),
   name: optText(row, 'name'),

@@ -53,6 +53,7 @@ function summaryOf(input: Pick<NewConversation, 'id'> & Partial<NewConversation>
     assistantProfile: input.assistantProfile ?? 'general',
     queuedMessages: 0,
     lastError: null,
+    awaitsHandBack: false,
     parentConversationId: null,
     mission: null,
   }

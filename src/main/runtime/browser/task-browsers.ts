@@ -6,6 +6,7 @@ import { type BrowserReceipt, BrowserService, mainWindowHost } from '../../brows
 import { appendAudit, type DbHandle } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import type { WindowRegistry } from '../../windows/index.ts'
+import type { TaskEvents } from '../events/task-events.ts'
 import { browserFacade } from '../facades/browser-facade.ts'
 import { log, logPayload } from '../logging.ts'
 import type { CleanUp } from '../tasks/remove-task.ts'
@@ -22,11 +23,12 @@ export interface TaskBrowsersOptions {
   approvalBridge: ApprovalBridge
   artifacts: ArtifactStore
   threads: ThreadRegistry
+  events: TaskEvents
 }
 
 /** Joins the tasks' browsers to the agent, the interface, the approvals and the audit log. A thread's id names one. */
 export function taskBrowsers(options: TaskBrowsersOptions) {
-  const { db, platform, windowRegistry, approvalBridge, artifacts, threads } = options
+  const { db, platform, windowRegistry, approvalBridge, artifacts, threads, events } = options
   const window = () => windowRegistry.main
   const gate = new MutationGate({ approvalBridge, threads })
   const browser = new BrowserService({
@@ -35,6 +37,7 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
     host: mainWindowHost(window),
     authorizeMutation: gate.authorizeBrowserMutation,
     onReceipt,
+    isHandedOver: threadId => threads.marksOf(threadId).awaitsHandBack,
   })
 
   function onReceipt(receipt: BrowserReceipt): void {
@@ -54,6 +57,7 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
   function requestTakeover({ threadId, tabId, reason }: TakeoverRequest): { acknowledged: boolean } {
     if (browser.connectionState(threadId)?.activeTabId !== tabId) return { acknowledged: false }
     browser.setControl(threadId, 'takeover', 'human')
+    threads.setAwaitsHandBack(threadId, true)
     approvalBridge.denyThreadPending(threadId, 'The browser was handed to the person.')
     appendAudit(db, { actor: 'agent', kind: 'takeover', threadId, subject: reason, payload: { tabId } })
     return { acknowledged: true }
@@ -68,7 +72,15 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
   return {
     service: browser,
     tool: browserTool({ browser, gate, artifacts, threads }),
-    facade: browserFacade({ db, browser, approvalBridge, threads, window, outside: platform.outside }),
+    facade: browserFacade({
+      db,
+      browser,
+      approvalBridge,
+      threads,
+      events,
+      window,
+      outside: platform.outside,
+    }),
     requestTakeover,
     clearSessions,
   }

@@ -26,6 +26,8 @@ export interface TaskEventMap {
   messageQueued: OfThread
   /** The daemon would not start the oldest message of a queue. The message is still there. */
   queuedTurnRefused: { queued: QueuedTurn; reason: string }
+  /** The person has done in the task's browser what the agent had asked them for. */
+  browserHandedBack: OfThread
   missionEnded: MissionRun
   /** The task is stopped, or about to be deleted: whatever works for it is to end. Its rows are still there. */
   taskStopped: OfTask

@@ -3,6 +3,7 @@ import type { Services } from '../../../shared/ipc/services.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import type { BrowserService } from '../../browser/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
+import type { TaskEvents } from '../events/task-events.ts'
 import { attempt } from '../logging.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 
@@ -10,14 +11,15 @@ export interface BrowserFacadeOptions {
   db: DbHandle
   browser: BrowserService
   approvalBridge: Pick<ApprovalBridge, 'denyThreadPending'>
-  threads: Pick<ThreadRegistry, 'conversationForThread'>
+  threads: Pick<ThreadRegistry, 'conversationForThread' | 'setAwaitsHandBack'>
+  events: Pick<TaskEvents, 'raise'>
   outside: Pick<Outside, 'openUrl'>
   window: () => Window | undefined
 }
 
 /** What the person does with a task's browser, through its pane. */
 export function browserFacade(options: BrowserFacadeOptions): Services['browser'] {
-  const { db, browser, approvalBridge, threads, outside, window } = options
+  const { db, browser, approvalBridge, threads, events, outside, window } = options
   /** The tasks whose pane shows, each with the function that stops watching the interface for it. */
   const shown = new Map<string, (() => void) | undefined>()
 
@@ -50,8 +52,13 @@ export function browserFacade(options: BrowserFacadeOptions): Services['browser'
     state: async ({ threadId }) => browser.connectionState(threadId),
     onEvent: ({ threadId }, listener) => browser.onStateChanged(threadId, listener),
     async grant({ threadId }) {
-      const state = await connect(threadId)
-      return state.control === 'agent' ? state : browser.setControl(threadId, 'agent', 'human')
+      const { control } = await connect(threadId)
+      if (control !== 'agent') browser.setControl(threadId, 'agent', 'human')
+      if (control === 'takeover') {
+        threads.setAwaitsHandBack(threadId, false)
+        events.raise('browserHandedBack', { threadId })
+      }
+      return connect(threadId)
     },
     async release({ threadId }) {
       const state = browser.setControl(threadId, 'human', 'human')

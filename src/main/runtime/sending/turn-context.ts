@@ -9,11 +9,12 @@ const PLATFORM =
  * What the model is told beside a message. It rides in that message and not in the system text, where a change
  * would cost the provider's cache of the whole history.
  */
-export const turnContext = (cwd: string, memories: string | undefined): Record<string, string> => ({
+export const turnContext = (cwd: string, memories?: string, news?: string): Record<string, string> => ({
   environment: [
     workspaceLine(cwd),
     `Platform: ${PLATFORM}`,
     `Date: ${new Date().toISOString().slice(0, 10)}`,
+    ...(news ? [news] : []),
   ].join('\n'),
   ...(memories && { memories }),
 })

@@ -53,7 +53,8 @@ export class TurnStarter {
     if (isContinuation || request.replaceFromTurnId) this.#injectedMemories.delete(threadId)
     const memories = this.#changedMemories(threadId)
     const { clientMessageId } = request
-    const common = { threadId, clientMessageId, additionalContext: turnContext(cwd, memories) }
+    const additionalContext = turnContext(cwd, memories, isContinuation ? request.news : undefined)
+    const common = { threadId, clientMessageId, additionalContext }
     const { turn } = isContinuation
       ? await client.request('turn/continue', { ...common, turnId: request.turnId })
       : await client.request('turn/start', {

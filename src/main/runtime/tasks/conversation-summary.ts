@@ -51,7 +51,7 @@ export function toConversationSummary(
     profile: task.id === MANAGER_CONVERSATION_ID ? 'manager' : 'standard',
     assistantProfile: task.assistantProfile,
     queuedMessages: queuedTurns,
-    lastError: thread ? threads.lastErrorOf(thread.id) : null,
+    ...threads.marksOf(thread?.id ?? ''),
     parentConversationId: task.parentConversationId,
     mission: missionOf(task.id),
   }

@@ -1,27 +1,44 @@
+import { isDeepStrictEqual } from 'node:util'
 import { isWorking, type ThreadStatus } from '../../../shared/daemon/threads.ts'
+import type { ThreadMarks } from '../../db/index.ts'
 
-interface KnownThread {
+interface KnownThread extends ThreadMarks {
   readonly conversationId: string
   status: ThreadStatus
-  /** The sentence of its latest failure. */
-  lastError: string | null
   /** A turn was asked for, and the daemon has not answered yet. */
   isStarting: boolean
 }
 
 /**
- * Which task each thread belongs to, and what the daemon last said of it. It lives in memory: at a launch every
- * thread is idle. What is said of an unknown thread, such as a deleted task's, is dropped.
+ * Which task each thread belongs to, and what the daemon last said of it. It lives in memory: at a launch no thread
+ * works. Only the marks are kept. What is said of an unknown thread, such as a deleted task's, is dropped.
  */
 export class ThreadRegistry {
   readonly #threads = new Map<string, KnownThread>()
 
-  constructor(tasksByThread: Iterable<[threadId: string, conversationId: string]>) {
+  readonly #keepMarks: (threadId: string, marks: ThreadMarks) => void
+
+  constructor(
+    tasksByThread: Iterable<[threadId: string, conversationId: string]>,
+    marked: Iterable<[threadId: string, marks: ThreadMarks]>,
+    keepMarks: (threadId: string, marks: ThreadMarks) => void,
+  ) {
+    this.#keepMarks = keepMarks
     for (const [threadId, conversationId] of tasksByThread) this.add(threadId, conversationId)
+    for (const [threadId, marks] of marked) {
+      const thread = this.#threads.get(threadId)
+      if (thread) Object.assign(thread, marks, marks.lastError !== null && { status: 'error' })
+    }
   }
 
   add(threadId: string, conversationId: string): void {
-    this.#threads.set(threadId, { conversationId, status: 'idle', lastError: null, isStarting: false })
+    this.#threads.set(threadId, {
+      conversationId,
+      status: 'idle',
+      lastError: null,
+      awaitsHandBack: false,
+      isStarting: false,
+    })
   }
 
   remove(threadId: string): void {
@@ -39,10 +56,10 @@ export class ThreadRegistry {
     return this.#threads.get(threadId)?.status ?? 'idle'
   }
 
-  /** Only while the thread is in error. */
-  lastErrorOf(threadId: string): string | null {
-    const thread = this.#threads.get(threadId)
-    return thread?.status === 'error' ? thread.lastError : null
+  marksOf(threadId: string): ThreadMarks {
+    const { status = 'idle', lastError = null, awaitsHandBack = false } = this.#threads.get(threadId) ?? {}
+    // A turn that was stopped ends with a sentence too, and is no failure.
+    return { lastError: status === 'error' ? lastError : null, awaitsHandBack }
   }
 
   /** Whether a turn is under way, or asked for. Queued messages do not count. */
@@ -63,12 +80,20 @@ export class ThreadRegistry {
     this.#update(threadId, { lastError })
   }
 
+  setAwaitsHandBack(threadId: string, awaitsHandBack: boolean): void {
+    this.#update(threadId, { awaitsHandBack })
+  }
+
   setStarting(threadId: string, isStarting: boolean): void {
     this.#update(threadId, { isStarting })
   }
 
   #update(threadId: string, change: Partial<KnownThread>): void {
     const thread = this.#threads.get(threadId)
-    if (thread) Object.assign(thread, change)
+    if (!thread) return
+    const before = this.marksOf(threadId)
+    Object.assign(thread, change)
+    const after = this.marksOf(threadId)
+    if (!isDeepStrictEqual(before, after)) this.#keepMarks(threadId, after)
   }
 }

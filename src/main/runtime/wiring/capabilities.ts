@@ -23,7 +23,15 @@ export function wireCapabilities(core: Core) {
   const documentEngine = new DocumentEngine(() => probeDocumentEngine(paths.runtimeDir))
   const office = new OfficeTools(artifacts, paths.runtimeDir)
   events.on('taskStopped', ({ threadId }) => office.abort(threadId))
-  const browsers = taskBrowsers({ db, platform, windowRegistry, approvalBridge, artifacts, threads })
+  const browsers = taskBrowsers({
+    db,
+    platform,
+    windowRegistry,
+    approvalBridge,
+    artifacts,
+    threads,
+    events,
+  })
   const connectors = lazyConnectors({
     folder: paths.root,
     secrets: platform.secrets,

@@ -1,14 +1,14 @@
 import type { Platform } from '../../../platform/contract.ts'
 import type { AppInfo } from '../../../shared/application.ts'
 import { DesktopNotifier } from '../../agent/desktop-notifier.ts'
-import { type EntityStores, tasksOfThreads } from '../../db/index.ts'
+import { type EntityStores, markedThreads, setThreadMarks, tasksOfThreads } from '../../db/index.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import type { SettingsAdapter, SettingsStore } from '../../settings/index.ts'
 import type { WindowRegistry } from '../../windows/index.ts'
 import { Approvals } from '../approvals/approvals.ts'
 import { ExecutionStreams } from '../events/execution-streams.ts'
 import { TaskEvents } from '../events/task-events.ts'
-import { logTo } from '../logging.ts'
+import { attempt, logTo } from '../logging.ts'
 import { bindMissions } from '../missions/bind-missions.ts'
 import { MissionLoop } from '../missions/mission-loop.ts'
 import { Credentials } from '../model/credentials.ts'
@@ -47,7 +47,9 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
     window: () => windowRegistry.main,
     preferences: () => settings.current.notifications,
   })
-  const threads = new ThreadRegistry(tasksOfThreads(db))
+  const threads = new ThreadRegistry(tasksOfThreads(db), markedThreads(db), (threadId, marks) =>
+    attempt('thread.marks_failed', () => setThreadMarks(db, threadId, marks), { threadId }),
+  )
   const { conversationForThread } = threads
   const events = new TaskEvents()
   const streams = new ExecutionStreams(conversationForThread)

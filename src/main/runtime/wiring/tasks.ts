@@ -8,6 +8,7 @@ import { threadsFacade } from '../facades/threads-facade.ts'
 import { logTo } from '../logging.ts'
 import { bindSavedRuns, closeSavedRunOfDeletedTask } from '../saved-tasks/bind-saved-runs.ts'
 import { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
+import { continueAfterHandBack } from '../sending/hand-back.ts'
 import { MessageSender } from '../sending/message-sender.ts'
 import { type HostState, probeConnectors } from '../tasks/host-state.ts'
 import { coordinationTools } from '../tools/coordination/coordination-tools.ts'
@@ -38,6 +39,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     checkWorkspace: cwd => isolatedTasks.assertWorkspacePresent(cwd),
   })
   stopSpecialistsWithTheirLeader({ db, threads, events, sender })
+  continueAfterHandBack({ ...shared, sender })
   const threadService = threadsFacade({ ...shared, sender })
   const conversations = conversationsFacade({
     ...shared,

@@ -11,6 +11,7 @@ const task = (id: string, facts: Partial<Task> = {}): Task => ({
   lastActivityAt: 1,
   parentConversationId: null,
   mission: null,
+  awaitsHandBack: false,
   ...facts,
 })
 
@@ -26,6 +27,11 @@ test.each([
 ] as const)('thread %s, mission %s, approval %s: in "%s" as "%s"', (thread, state, waits, group, status) => {
   const tasks = [task('a', { status: thread, mission: state && { state } })]
   expect(sidebarRows(tasks, new Set(waits ? ['thread of a'] : []))).toMatchObject([{ group, status }])
+})
+
+test('a task needs the person until they hand its browser back', () => {
+  const rows = sidebarRows([task('a', { awaitsHandBack: true })], new Set())
+  expect(rows).toMatchObject([{ group: 'needs-you', status: 'blocked' }])
 })
 
 test('a specialist stands under its parent, one level deep and only within one group', () => {

@@ -19,7 +19,7 @@ export interface SidebarTaskRow {
 
 type Task = Pick<
   ConversationSummary,
-  'id' | 'title' | 'status' | 'threadId' | 'lastActivityAt' | 'parentConversationId'
+  'id' | 'title' | 'status' | 'threadId' | 'lastActivityAt' | 'parentConversationId' | 'awaitsHandBack'
 > & {
   mission: Pick<NonNullable<ConversationSummary['mission']>, 'state'> | null
 }
@@ -30,14 +30,15 @@ const nameOf = (task: Task) => task.title || 'Untitled task'
 
 /** The rows of all groups, in the order they are shown. `blockedThreads` wait for an approval. */
 export function sidebarRows(tasks: readonly Task[], blockedThreads: ReadonlySet<string>): SidebarTaskRow[] {
-  const hasApproval = ({ threadId }: Task) => threadId !== null && blockedThreads.has(threadId)
+  const isBlocked = ({ threadId, awaitsHandBack }: Task) =>
+    awaitsHandBack || (threadId !== null && blockedThreads.has(threadId))
   return TASK_GROUP_ORDER.flatMap(group => {
-    const members = tasks.filter(task => groupForTask(task, hasApproval(task)) === group)
+    const members = tasks.filter(task => groupForTask(task, isBlocked(task)) === group)
     return orderByParent(members).map(({ task, parent }) => ({
       id: task.id,
       name: nameOf(task),
       group,
-      status: rowStatus(task, hasApproval(task)),
+      status: rowStatus(task, isBlocked(task)),
       lastActivityAt: task.lastActivityAt,
       ...(parent && { parentName: nameOf(parent) }),
     }))
@@ -56,17 +57,17 @@ export function rowsFor(
 }
 
 // For group and status alike, an ended mission outranks the thread, which a limit or Stop can leave in "error".
-function groupForTask(task: Task, hasApproval: boolean): TaskGroup {
+function groupForTask(task: Task, isBlocked: boolean): TaskGroup {
   const mission = task.mission?.state
-  if (hasApproval) return 'needs-you'
+  if (isBlocked) return 'needs-you'
   if (mission && isMissionTerminal(mission)) return 'ready'
   if (task.status === 'error' || mission === 'needs_you') return 'needs-you'
   return mission === 'running' || isWorking(task.status) ? 'working' : 'ready'
 }
 
-function rowStatus(task: Task, hasApproval: boolean): RowStatus {
+function rowStatus(task: Task, isBlocked: boolean): RowStatus {
   const mission = task.mission?.state
-  if (hasApproval) return 'blocked'
+  if (isBlocked) return 'blocked'
   if (mission && isMissionTerminal(mission)) return mission === 'failed' ? 'error' : 'idle'
   if (isWorking(task.status)) return 'working'
   return task.status === 'error' ? 'error' : 'idle'

@@ -1,0 +1,2 @@
+ALTER TABLE threads ADD COLUMN last_error TEXT;
+ALTER TABLE threads ADD COLUMN awaits_hand_back INTEGER NOT NULL DEFAULT 0;

@@ -1,0 +1,44 @@
+import { errMessage } from '../../../shared/err-message.ts'
+import { uuidv7 } from '../../../shared/identifiers.ts'
+import type { DaemonLink } from '../daemon/daemon-link.ts'
+import type { TaskEvents } from '../events/task-events.ts'
+import { log } from '../logging.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import type { MessageSender } from './message-sender.ts'
+
+export interface HandBackOptions {
+  link: DaemonLink
+  events: TaskEvents
+  threads: ThreadRegistry
+  sender: MessageSender
+}
+
+/**
+ * Lets a task go on once the person has done in its browser what the agent had asked for. The agent ends its turn after
+ * it has asked, but the person may be quicker.
+ */
+export function continueAfterHandBack({ link, events, threads, sender }: HandBackOptions): void {
+  const handedBackEarly = new Set<string>()
+  events.on('browserHandedBack', ({ threadId }) => {
+    if (threads.isBusy(threadId)) handedBackEarly.add(threadId)
+    else void goOn(threadId)
+  })
+  events.on('taskStopped', ({ threadId }) => handedBackEarly.delete(threadId))
+  events.on('statusChanged', ({ threadId, status }) => {
+    if (status === 'idle' && handedBackEarly.delete(threadId)) void goOn(threadId)
+  })
+
+  async function goOn(threadId: string): Promise<void> {
+    const conversationId = threads.conversationForThread(threadId)
+    if (!conversationId) return
+    try {
+      const { turns } = await link.request('thread/turns/list', { threadId, limit: 1 })
+      const news = 'The person has finished in the browser and handed it back to you.'
+      for (const { id: turnId } of turns)
+        await sender.continue({ conversationId, clientMessageId: uuidv7(), turnId, news })
+    } catch (error) {
+      // The person can still write. Mostly the task is at work already, on a message that had waited.
+      log.warn('browser.continue_failed', { threadId, message: errMessage(error) })
+    }
+  }
+}

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { dirname, isAbsolute } from 'node:path'
 import { removeTree } from '../../../node/remove-tree.ts'
 import { serialQueue } from '../../../node/serial-queue.ts'
+import { errMessage } from '../../../shared/err-message.ts'
 import { commitEverything, type WorktreeCommitResult } from './commit.ts'
 import {
   branchTip,
@@ -165,7 +166,9 @@ export class WorktreeManager {
       return receipt
     } catch (error) {
       await this.#discard(receipt, isNewBranch)
-      throw error
+      // Git names the files that it could not write, but not the reason.
+      const isFull = /unable to write/.test(errMessage(error))
+      throw isFull ? new Error(`${errMessage(error)}\nThe disk may be full.`) : error
     }
   }
 
@@ -222,8 +225,8 @@ export class WorktreeManager {
   }
 }
 
-/** Has a repository forget a worktree whose folder is gone. */
-const unregister = (path: string): string[] => ['worktree', 'remove', '--force', '--', path]
+/** Has a repository forget a worktree whose folder is gone. While git makes one it is locked, hence the second force. */
+const unregister = (path: string): string[] => ['worktree', 'remove', '--force', '--force', '--', path]
 
 function usableRoot(root: string): string {
   if (dirname(root) === root) throw new Error('The filesystem root cannot hold managed worktrees.')

@@ -23,6 +23,8 @@ const isRoot = process.getuid?.() === 0
 /** The call that reads the kernel's keyring. */
 const KEYCTL = process.arch === 'arm64' ? 219 : 250
 
+const CERTIFICATES = '.venv/lib/site-packages/certifi/cacert.pem'
+
 let base: string
 let workspace: string
 let outside: string
@@ -42,6 +44,8 @@ beforeAll(() => {
     writeFileSync(join(workspace, file), 'hidden')
   }
   symlinkSync(outside, join(workspace, 'way-out'))
+  mkdirSync(join(workspace, CERTIFICATES, '..'), { recursive: true })
+  writeFileSync(join(workspace, CERTIFICATES), 'public\n')
 })
 afterAll(() => {
   execFileSync('chmod', ['-R', 'u+rwx', base])
@@ -74,6 +78,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ['reads a here-document', 'cat << END\ntext\nEND', 'text'],
     ['finds its interpreters', 'node -e "console.log(1)"; git init -q repo && ls -a repo', '1\n.\n..\n.git'],
     ['opens its output by name', 'echo a > /dev/stdout; cat /dev/stdin', 'a'],
+    ["reads the public certificates of a project's packages", `cat ${CERTIFICATES}`, 'public'],
     ['finds itself', 'python3 -c "import socket; print(socket.gethostbyname(\'localhost\'))"', '127.0.0.1'],
     ['can lock', 'python3 -c "import multiprocessing as m; m.Lock(); print(1)"', '1'],
     // Only the names: the scratch folder's random name, which is among the values, can spell "key".

@@ -79,6 +79,15 @@ const GIT_SETTINGS = '[core]\n\tcheckStat = minimal\n'
 const SYSTEM_SETTINGS =
   /^(alternatives|fonts|group|hosts|java.*|ld\.so\.cache|localtime|maven|nsswitch\.conf|passwd|services)$/
 
+/** Each family of systems keeps its public certificates elsewhere, and links to there from /etc/ssl/certs. */
+const CERTIFICATES = [
+  'ssl/certs',
+  'ca-certificates/extracted',
+  'pki/ca-trust/extracted',
+  'pki/tls/cert.pem',
+  'pki/tls/certs',
+]
+
 const readable = (path: string): string[] => ['--ro-bind-try', path, path]
 
 async function systemFolders(): Promise<string[]> {
@@ -90,7 +99,8 @@ async function systemFolders(): Promise<string[]> {
   return [
     ...['--ro-bind', '/usr', '/usr'],
     ...(await Promise.all(linked)).flat(),
-    ...[...settings, 'ssl/certs', 'ssl/openssl.cnf'].flatMap(name => readable(`/etc/${name}`)),
+    ...[...settings, 'ssl/openssl.cnf', ...CERTIFICATES].flatMap(name => readable(`/etc/${name}`)),
+    ...readable('/var/lib/ca-certificates'),
     ...['--proc', '/proc'],
     ...['--dev', '/dev', '--tmpfs', '/dev/shm', '--remount-ro', '/dev'],
   ]

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { stat } from 'node:fs/promises'
 import { contains } from '../../path-guard/path-guard.ts'
 import { CREDENTIAL_FILE_REGEXES } from '../../path-guard/protected-paths.ts'
+import { PUBLIC_CERTIFICATES_OF_PACKAGES } from '../public-certificates.ts'
 import { fromBytePath, realPath } from './byte-paths.ts'
 
 /** Something that a command may not see into. */
@@ -39,7 +40,7 @@ export async function findCredentials(workspace: readonly string[], signal?: Abo
   const tests = [
     ...['-type', 'd', '(', '!', '-readable', '-o', '!', '-executable', ')', ...print, '-prune'],
     ...['-o', '-type', 's', ...print],
-    ...['-o', '!', '-type', 'd', '-regex', names, ...print],
+    ...['-o', '!', '-type', 'd', '-regex', names, '!', '-regex', PUBLIC_CERTIFICATES_OF_PACKAGES, ...print],
   ]
   const found = await find([...workspace.map(fromBytePath), '-regextype', 'posix-extended', ...tests], signal)
   const hidden = found.map(async line => {

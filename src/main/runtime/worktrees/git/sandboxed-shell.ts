@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type { Readable, Writable } from 'node:stream'
+import { awakeTimeout } from '../../../../node/awake-timeout.ts'
 import { signalGroup } from '../../../../node/process-groups.ts'
 import { startWithOnly } from '../../../../node/sandbox/inherited-descriptors.ts'
 import type { SandboxedProgram } from '../../../../node/sandbox/sandboxed-program.ts'
@@ -55,11 +56,11 @@ export function startShell({ file, args, cwd, env, inputs = [] }: SandboxedProgr
 
   async function run(line: string): Promise<ShellResult> {
     const mark = randomUUID()
-    const timer = setTimeout(() => kill(`It took more than ${TIMEOUT_MS / 1000} seconds.`), TIMEOUT_MS)
+    const timeout = awakeTimeout(TIMEOUT_MS, () => kill(`It took more than ${TIMEOUT_MS / 1000} seconds.`))
     const results = Promise.all([output.upTo(mark), complaints.upTo(mark)])
     stdin.write(`${line} < /dev/null; code=$?; echo ":$code ${mark}"; echo ":$code ${mark}" >&2\n`)
     const ended = await Promise.race([results, closed])
-    clearTimeout(timer)
+    timeout.cancel()
     if (!ended) throw new Error(failure || complaints.rest() || 'The sandbox ended.')
     const [{ exitCode, text }, { text: stderr }] = ended
     return { exitCode, stdout: text, stderr }

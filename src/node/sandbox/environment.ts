@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { contains } from '../path-guard/path-guard.ts'
+import { developerEnvironment } from './macos/developer-tools.ts'
 import type { ProfileInput } from './policy.ts'
 import { CURATED_PATH } from './programs.ts'
 
@@ -9,7 +10,7 @@ const FORBIDDEN_ENV_PATTERN = /KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|SENTRY|POSTH
 
 /** A confined program's whole environment. Of our own variables only those listed above are passed on. */
 export function environmentOf(
-  { cwd, writableRoots, homeDir, tmpDir }: ProfileInput,
+  { cwd, writableRoots, homeDir, tmpDir, developerFolder }: ProfileInput,
   own: NodeJS.ProcessEnv = process.env,
 ): Record<string, string> {
   const environment: Record<string, string> = {
@@ -17,7 +18,10 @@ export function environmentOf(
     SHELL: '/bin/sh',
     HOME: homeDir,
     TMPDIR: tmpDir,
+    ...(developerFolder && developerEnvironment(developerFolder, CURATED_PATH)),
   }
+  // The profile hides this file, and git stops at one that it sees but may not read.
+  if (process.platform === 'darwin') environment.GIT_CONFIG_NOSYSTEM = '1'
   for (const name of ALLOWED_ENV_KEYS) {
     const value = own[name]
     if (value) environment[name] = value

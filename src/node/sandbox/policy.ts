@@ -1,6 +1,7 @@
 import { homeFolder } from '../home-folder.ts'
 import { contains, resolveExistingAncestor } from '../path-guard/path-guard.ts'
 import { dedupe, lookUpDenylist, resolveReadDenylist } from '../path-guard/protected-paths.ts'
+import { developerFolder } from './macos/developer-tools.ts'
 import { DEFAULT_EXEC_DENY_PATHS } from './programs.ts'
 
 /** What one program may reach. Every path has its links resolved. */
@@ -25,6 +26,8 @@ export interface ProfileInput extends Reach {
   homeDir: string
   /** The program's scratch folder, which it may always write. */
   tmpDir: string
+  /** Of a Mac that has the developer tools. */
+  developerFolder?: string
 }
 
 /**
@@ -53,6 +56,7 @@ export async function policyOf(reach: Reach, scratch: string): Promise<ProfileIn
     userDataDir: reach.userDataDir && (await resolveExistingAncestor(reach.userDataDir)),
     homeDir,
     tmpDir: scratch,
+    developerFolder: await developerFolder(),
   }
 }
 

@@ -3,7 +3,7 @@ import { closeSync, mkdtempSync, openSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { ProcessGroupRegistry } from '../../../node/process-groups.ts'
 import { makeOutputPipes } from './output-pipes.ts'
 import { type RunOptions, runProcess } from './run-process.ts'
@@ -22,6 +22,13 @@ async function run(command: string, options: Partial<RunOptions>) {
     new ProcessGroupRegistry(folder),
   )
 }
+
+test('on a Mac, output comes through pipes of Node itself', async () => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  onTestFinished(() => platform.mockRestore())
+  const result = await run('echo out; echo err >&2; exit 3', {})
+  expect(result).toMatchObject({ exitCode: 3, stdoutTail: 'out\n', stderrTail: 'err\n' })
+})
 
 test('a process that left the group and holds the output does not hold up the end', async () => {
   const controller = new AbortController()

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { closeSync } from 'node:fs'
 import { constants } from 'node:os'
-import type { Writable } from 'node:stream'
+import type { Readable, Writable } from 'node:stream'
 import { awakeTimeout } from '../../../node/awake-timeout.ts'
 import { delay, type ProcessGroupRegistry, signalGroup } from '../../../node/process-groups.ts'
 import { startWithOnly } from '../../../node/sandbox/inherited-descriptors.ts'
@@ -58,22 +59,23 @@ export async function runProcess(
   options: RunOptions,
   registry: ProcessGroupRegistry,
 ): Promise<ProcessOutcome> {
-  const output = openOutputPipes(program.scratch)
+  const pipes = openOutputPipes(program.scratch)
   try {
-    return await runInto(output, program, options, registry)
+    return await runInto(pipes, program, options, registry)
   } finally {
-    for (const { reader } of output) reader.destroy()
+    for (const { reader } of pipes) reader.destroy()
   }
 }
 
 async function runInto(
-  output: readonly [OutputPipe, OutputPipe],
+  pipes: readonly OutputPipe[],
   program: Program,
   options: RunOptions,
   registry: ProcessGroupRegistry,
 ): Promise<ProcessOutcome> {
   const { threadId, signal } = options
-  const child = start(program, output)
+  const child = start(program, pipes)
+  const output = pipes.length > 0 ? pipes.map(({ reader }) => reader) : [child.stdout, child.stderr]
   const pgid = child.pid ?? null
 
   let letGo = () => {}
@@ -81,7 +83,7 @@ async function runInto(
     child.once('exit', (exitCode, signal) => resolve({ exitCode, signal }))
     child.once('error', () => resolve({ exitCode: null, signal: null }))
     letGo = () => {
-      for (const { reader } of output) reader.destroy()
+      for (const reader of output) reader?.destroy()
       resolve({ exitCode: child.exitCode, signal: child.signalCode })
     }
   })
@@ -113,9 +115,9 @@ async function runInto(
   }
 
   const failures: unknown[] = []
-  const collect = ({ reader }: OutputPipe, report?: (chunk: string) => void): TailBuffer => {
+  const collect = (reader?: Readable | null, report?: (chunk: string) => void): TailBuffer => {
     const tail = new TailBuffer(DEFAULT_MAX_OUTPUT_BYTES)
-    reader.setEncoding('utf8').on('data', (chunk: string) => {
+    reader?.setEncoding('utf8').on('data', (chunk: string) => {
       tail.push(chunk)
       if (failures.length > 0) return
       try {
@@ -143,7 +145,7 @@ async function runInto(
   signal?.addEventListener('abort', interrupt)
   if (signal?.aborted) interrupt()
 
-  await Promise.all(output.map(({ reader }) => new Promise(resolve => reader.once('close', resolve))))
+  await Promise.all(output.map(reader => reader && once(reader, 'close')))
   const end = await exited
   hasEnded = true
   timeout.cancel()
@@ -165,16 +167,16 @@ async function runInto(
   }
 }
 
-function start({ file, args, cwd, env, inputs = [] }: Program, output: readonly [OutputPipe, OutputPipe]) {
-  const [stdout, stderr] = output
+function start({ file, args, cwd, env, inputs = [] }: Program, pipes: readonly OutputPipe[]) {
+  const [stdout, stderr] = pipes
   try {
     return startWithOnly(
-      ['ignore', stdout.writer, stderr.writer, ...inputs.map(() => 'pipe' as const)],
+      ['ignore', stdout?.writer ?? 'pipe', stderr?.writer ?? 'pipe', ...inputs.map(() => 'pipe' as const)],
       stdio => spawn(file, args, { cwd, env, detached: true, stdio }),
     )
   } finally {
     // The child has its own copies; the pipes report their end only once ours are closed.
-    for (const { writer } of output) closeSync(writer)
+    for (const { writer } of pipes) closeSync(writer)
   }
 }
 

@@ -10,6 +10,15 @@ export function failure(error: unknown, path: string): ToolResult {
   return { success: false, text: whyUnread(error, path), paths: [path] }
 }
 
+/** macOS has a code of its own for Documents, Desktop and Downloads, which it withholds until the person allows them. */
+const WAY_OUT: Record<string, string> =
+  process.platform === 'darwin'
+    ? {
+        EPERM:
+          ' The person can allow it in System Settings, under Privacy & Security, Files and Folders, for the program that they start Orvo from.',
+      }
+    : {}
+
 function whyUnread(error: unknown, path: string): string {
   if (error instanceof PathGuardError) {
     return error.code === 'not_a_regular_file'
@@ -23,7 +32,7 @@ function whyUnread(error: unknown, path: string): string {
       return `${path} does not exist.`
     case 'EACCES':
     case 'EPERM':
-      return `${path} is there, but the system does not let Orvo read it.`
+      return `${path} is there, but the system does not let Orvo read it.${WAY_OUT[code] ?? ''}`
     default:
       return `Could not read ${path}: ${message}`
   }

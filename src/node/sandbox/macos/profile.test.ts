@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProfileInput } from '../policy.ts'
+import { developerEnvironment } from './developer-tools.ts'
 import { compileSbpl } from './profile.ts'
 
 const input: ProfileInput = {
@@ -15,12 +16,16 @@ const input: ProfileInput = {
   allowUnrestrictedNetwork: false,
 }
 
+const XCODE = '/Applications/Xcode.app/Contents/Developer'
+const COMMAND_LINE_TOOLS = '/Library/Developer/CommandLineTools'
+
 /** Decides as macOS does: the last rule that names the operation and matches the path. */
 function verdict(profile: string, operation: string, path = ''): string {
   let last = 'deny'
   for (const line of profile.split('\n')) {
     const [, verb, rest = ''] = /^\((allow|deny) (.*)\)$/.exec(line) ?? []
     if (verb === undefined) continue
+    if (rest.endsWith('(remote ip)')) continue
     const [, operations = rest, kind, quoted = '""'] = /^(.*?) \((\w+) #?(".*")\)$/.exec(rest) ?? []
     const names = operations.split(' ').map(name => name.replace('*', ''))
     if (!names.some(name => name === 'default' || operation.startsWith(name))) continue
@@ -42,6 +47,8 @@ test.each([
   ['allow', 'file-write-data', '/private/var/folders/x/T/orvo-sbx-1/a'],
   ['allow', 'file-read-data', '/usr/bin/git'],
   ['allow', 'file-read-data', '/private/etc/ssl/cert.pem'],
+  ['allow', 'file-read-data', '/Users/p/work/.venv/lib/python3.12/site-packages/certifi/cacert.pem'],
+  ['deny', 'file-read-data', '/Users/p/work/cacert.pem'],
   ['deny', 'file-write-data', '/usr/local/bin/git'],
   ['deny', 'file-read-data', '/Users/p/elsewhere'],
   ['deny', 'file-read-data', '/Users/p/.ssh/config'],
@@ -59,12 +66,44 @@ test.each([
   expect(verdict(compileSbpl(input), operation, path)).toBe(expected)
 })
 
-test('an approved network is outbound only', () => {
+test('an approved network leads to the internet, and to no program of this machine', () => {
   const profile = compileSbpl({ ...input, allowUnrestrictedNetwork: true })
-  expect(['network-outbound', 'network-inbound'].map(name => verdict(profile, name))).toEqual([
-    'allow',
-    'deny',
-  ])
+  expect(profile).toContain('(allow network-outbound (remote ip))')
+  const reach = (socket: string) => verdict(profile, 'network-outbound', socket)
+  expect(reach('/private/var/run/mDNSResponder')).toBe('allow')
+  expect(reach('/private/tmp/tmux-501/default')).toBe('deny')
+  expect(verdict(profile, 'network-inbound')).toBe('deny')
+  expect(compileSbpl(input)).not.toContain('trustd')
+})
+
+test('our own git sees what a repository tracks, whatever its name', () => {
+  const profile = compileSbpl({ ...input, program: 'git' })
+  const read = (path: string) => verdict(profile, 'file-read-data', path)
+  expect([read('/Users/p/work/.env.local'), read('/Users/p/work/ud/app.sqlite')]).toEqual(['allow', 'deny'])
+})
+
+test('the profile has only words that are known to compile', () => {
+  const profile = compileSbpl({ ...input, allowUnrestrictedNetwork: true, developerFolder: XCODE })
+  const words = profile
+    .replaceAll(/#?"(\\.|[^"])*"/g, '')
+    .split(/[\s()]+/)
+    .filter(Boolean)
+  expect([...new Set(words)].sort().join(' ')).toBe(
+    '1 allow default deny file-read* file-read-metadata file-write* file-write-unlink global-name ip ipc-posix-sem ' +
+      'ipc-posix-shm literal mach-lookup network* network-outbound process-exec process-exec* process-fork ' +
+      'process-info-pidinfo process-info-setcontrol regex remote same-sandbox self signal subpath sysctl-name ' +
+      'sysctl-read system-socket target version',
+  )
+})
+
+test.each([
+  [XCODE, '/Applications/Xcode.app', `${XCODE}/Platforms/MacOSX.platform/Developer/SDKs/MacOSX.sdk`],
+  [COMMAND_LINE_TOOLS, COMMAND_LINE_TOOLS, `${COMMAND_LINE_TOOLS}/SDKs/MacOSX.sdk`],
+])('the tools of %s are found, and may read what they need', (developerFolder, readable, sdk) => {
+  const { PATH = '', SDKROOT } = developerEnvironment(developerFolder, '/usr/bin')
+  expect([PATH.split(':')[0], SDKROOT]).toEqual([`${developerFolder}/usr/bin`, sdk])
+  const profile = compileSbpl({ ...input, developerFolder })
+  expect(verdict(profile, 'file-read-data', `${readable}/Contents/SharedFrameworks/a`)).toBe('allow')
 })
 
 test('a read-only workspace leaves the scratch folder to write', () => {

@@ -1,6 +1,9 @@
 import { join } from 'node:path'
+import { contains } from '../../path-guard/path-guard.ts'
 import { CREDENTIAL_FILE_REGEXES, dedupe } from '../../path-guard/protected-paths.ts'
 import { deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
+import { PUBLIC_CERTIFICATES_OF_PACKAGES } from '../public-certificates.ts'
+import { readableWith } from './developer-tools.ts'
 
 export const profileFile = (scratch: string): string => join(scratch, 'profile.sb')
 
@@ -26,6 +29,25 @@ const SYSTEM_VALUES = [
   'kern.argmax',
   'kern.usrstack64',
   'machdep.cpu.brand_string',
+  // uname fails when one of its values is refused. Node asks it at the start, so npm would end at once.
+  'hw.machine',
+  'kern.version',
+  // Go asks for the page size by a number, which the kernel knows by this name. Without it no Go program starts, and so
+  // neither esbuild nor Vite.
+  'hw.pagesize_compat',
+  'hw.cachelinesize_compat',
+  // Uptime, load and processors, the system's version, and whether an Intel program runs on Apple silicon.
+  'hw.model',
+  'hw.cpufrequency',
+  'hw.availcpu',
+  'kern.boottime',
+  'vm.loadavg',
+  'kern.osproductversion',
+  'kern.osvariant_status',
+  'sysctl.proc_translated',
+  // The program sysctl turns names into numbers first, as in "make -j$(sysctl -n hw.ncpu)".
+  'sysctl.name2oid',
+  'sysctl.oidfmt',
 ]
 
 const SYSTEM_SERVICES = [
@@ -35,6 +57,17 @@ const SYSTEM_SERVICES = [
   'com.apple.CoreServices.coreservicesd',
   'com.apple.system.logger',
   'com.apple.diagnosticd',
+  // Tells the system's proxies. Programs that ask for them crash without an answer, also when they need no network.
+  'com.apple.SystemConfiguration.configd',
+]
+
+/** What an approved network needs besides: who checks certificates, and who resolves names. */
+const NETWORK_SERVICES = [
+  // Fetches addresses that a certificate names, which could carry data out: never without approval.
+  'com.apple.trustd',
+  'com.apple.trustd.agent',
+  'com.apple.dnssd.service',
+  'com.apple.SystemConfiguration.DNSConfiguration',
 ]
 
 const READABLE_SYSTEM_FOLDERS = [
@@ -54,13 +87,33 @@ const READABLE_SYSTEM_FOLDERS = [
   '/private/var/db/timezone',
   '/private/var/select',
   '/dev/fd',
+  // From macOS 13 on the shared libraries lie here, and are looked for at the start of every program.
+  '/System/Volumes/Preboot/Cryptexes/OS',
+  '/System/Cryptexes',
+  // For Intel programs on Apple silicon.
+  '/Library/Apple/usr',
+  // /usr/bin/java is a launcher that looks here.
+  '/Library/Java/JavaVirtualMachines',
 ]
 
-/** The confinement of one command in the profile language of macOS, where the last rule that matches wins. */
+const READABLE_SYSTEM_FILES = ['/private/etc/hosts', '/private/etc/services', '/private/etc/protocols']
+
+/**
+ * The confinement of one command in the profile language of macOS, where the last rule that matches wins.
+ *
+ * A profile with a single unknown word does not compile, and then no command runs. So all operations and filters are
+ * such as profiles of Apple, Chromium or Nix use, and there is a test that keeps to them.
+ */
 export function compileSbpl(input: ProfileInput): string {
   const workspace = [input.cwd, ...input.writableRoots]
   const writable = input.readOnly ? [input.tmpDir] : [input.cwd, input.tmpDir, ...input.writableRoots]
   const denied = deniedPaths(input)
+  const developer = input.developerFolder && readableWith(input.developerFolder)
+  const readable = [
+    ...(developer && !READABLE_SYSTEM_FOLDERS.some(folder => contains(folder, developer)) ? [developer] : []),
+    ...workspace,
+    input.tmpDir,
+  ]
   return [
     '(version 1)',
     '(deny default)',
@@ -76,31 +129,57 @@ export function compileSbpl(input: ProfileInput): string {
     '(allow file-read* file-write* (literal "/dev/null"))',
     '(allow file-read* (literal "/dev/random"))',
     '(allow file-read* (literal "/dev/urandom"))',
+    '(allow file-read* (literal "/dev/zero"))',
     '(allow file-read* file-write* (literal "/dev/dtracehelper"))',
+    // Opening one of these only duplicates a descriptor that the program has, such as its /dev/stderr.
+    '(allow file-write* (subpath "/dev/fd"))',
 
     '(allow ipc-posix-sem)',
     '(allow ipc-posix-shm)',
-    ...SYSTEM_SERVICES.map(name => `(allow mach-lookup (global-name ${lit(name)}))`),
+    // To make a socket; it reaches nothing as long as the network is denied.
+    '(allow system-socket)',
+    ...SYSTEM_SERVICES.map(lookUp),
 
     '(allow file-read-metadata)',
     '(allow file-read* (literal "/"))',
-    ...[...READABLE_SYSTEM_FOLDERS, ...workspace, input.tmpDir].map(
-      path => `(allow file-read* (subpath ${lit(path)}))`,
-    ),
+    ...READABLE_SYSTEM_FOLDERS.map(readFolder),
+    ...READABLE_SYSTEM_FILES.map(readFile),
+    ...readable.map(readFolder),
     ...dedupe(writable).map(path => `(allow file-write* (subpath ${lit(path)}))`),
 
     '(deny network*)',
-    ...(input.allowUnrestrictedNetwork ? ['(allow network-outbound)'] : []),
+    ...(input.allowUnrestrictedNetwork ? APPROVED_NETWORK : []),
 
     ...denied.map(path => `(deny file-read* file-write* (subpath ${lit(path)}))`),
     ...foldersToPin(workspace, denied).map(path => `(deny file-write-unlink (literal ${lit(path)}))`),
-    ...CREDENTIAL_FILE_REGEXES.map(source => `(deny file-read* file-write* (regex #${lit(source)}))`),
+    ...(input.program === 'git' ? [] : CREDENTIAL_FILE_REGEXES).map(
+      source => `(deny file-read* file-write* (regex #${lit(source)}))`,
+    ),
     ...deniedPrograms(input).map(path => `(deny process-exec* (literal ${lit(path)}))`),
 
-    // Named like a key, yet it holds the public certificates without which no HTTPS connection stands.
-    '(allow file-read* (literal "/private/etc/ssl/cert.pem"))',
+    readFile('/private/etc/ssl/cert.pem'),
+    ...[PUBLIC_CERTIFICATES_OF_PROGRAMS, PUBLIC_CERTIFICATES_OF_PACKAGES].map(
+      source => `(allow file-read* (regex #${lit(source)}))`,
+    ),
     '',
   ].join('\n')
 }
 
+const PUBLIC_CERTIFICATES_OF_PROGRAMS =
+  '^/(opt/homebrew|usr/local|Library/Frameworks)/.*/(cert|cacert)[.]pem$'
+
 const lit = (text: string): string => `"${text.replaceAll(/["\\]/g, '\\$&')}"`
+const readFile = (path: string): string => `(allow file-read* (literal ${lit(path)}))`
+const readFolder = (path: string): string => `(allow file-read* (subpath ${lit(path)}))`
+const lookUp = (service: string): string => `(allow mach-lookup (global-name ${lit(service)}))`
+
+/**
+ * A plain "network-outbound" would also open every local socket, and through that of a running tmux or Docker a command
+ * gets out of the sandbox. Only the one through which names are resolved is needed.
+ */
+const APPROVED_NETWORK = [
+  '(allow network-outbound (remote ip))',
+  '(allow network-outbound (literal "/private/var/run/mDNSResponder"))',
+  ...NETWORK_SERVICES.map(lookUp),
+  readFile('/private/var/run/resolv.conf'),
+]

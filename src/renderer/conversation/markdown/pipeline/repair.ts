@@ -5,14 +5,15 @@ export const INCOMPLETE_LINK_HREF = '#incomplete-link'
 const INCOMPLETE_TARGET = `](${INCOMPLETE_LINK_HREF})`
 
 /**
- * Completes or hides the half-written syntax at the end of a growing text, so that the reader sees bold words
- * and link labels instead of flickering marks. The repairs count marks in the raw text and know nothing of code:
- * what they get wrong lasts only as long as the stream. They run over the whole text for every frame.
+ * Completes or hides the half-written syntax at the end of a growing block, so that the reader sees bold words and
+ * link labels instead of flickering marks. The repairs count marks in the raw text: what they get wrong lasts only as
+ * long as the stream.
  */
 export function repairPartialTokens(source: string): string {
+  if (insideUnclosedFence(source)) return source
   const trimmed = source.endsWith(' ') && !source.endsWith('  ') ? source.slice(0, -1) : source
   const text = applyAll([singleTilde, comparisonOperators, htmlTags, setextHeadings, links], trimmed)
-  return text.endsWith(INCOMPLETE_TARGET) ? text : applyAll(CLOSING_REPAIRS, text)
+  return text.endsWith(INCOMPLETE_TARGET) ? text : closeMarks(text)
 }
 
 type Repair = (text: string) => string
@@ -60,6 +61,18 @@ function labelsOfOpenTargets(text: string): { from: number; before: string }[] {
   return labels
 }
 
+/** Code is left out when marks are counted: the asterisk of a product opens nothing. */
+function closeMarks(text: string): string {
+  const end = text.trimEnd().length
+  let openCode = ''
+  const prose = text.slice(0, end).replace(/(`+)[^`].*?(\1|$)/gs, (_, run, closingRun) => {
+    if (!closingRun && run.length < 3) openCode = run
+    return ''
+  })
+  const marks = applyAll(CLOSING_REPAIRS, prose).slice(prose.length)
+  return text.slice(0, end) + openCode + marks + text.slice(end)
+}
+
 const closing =
   (mark: string, pattern: RegExp): Repair =>
   text =>
@@ -69,17 +82,8 @@ const boldItalic = closing('***', /\*\*\*/g)
 const bold = closing('**', /\*\*/g)
 const italicDoubleUnderscore = closing('__', /__/g)
 const italicSingleAsterisk = closing('*', /\*(?<!\*\*)(?!\*)/g)
+const italicSingleUnderscore = closing('_', /_(?<!__)(?!_)/g)
 const strikethrough = closing('~~', /~~/g)
-
-function italicSingleUnderscore(text: string): string {
-  if (!isOpen(text, /_(?<!__)(?!_)/g)) return text
-  let end = text.length
-  while (text[end - 1] === '\n') end--
-  return `${text.slice(0, end)}_${text.slice(end)}`
-}
-
-const inlineCode: Repair = text =>
-  isOpen(text, /`(?<!``)(?!`)/g) && !insideUnclosedFence(text) ? `${text}\`` : text
 
 function displayMath(text: string): string {
   if (!isOpen(text, /\$\$/g)) return text
@@ -93,7 +97,6 @@ const CLOSING_REPAIRS = [
   italicDoubleUnderscore,
   italicSingleAsterisk,
   italicSingleUnderscore,
-  inlineCode,
   strikethrough,
   displayMath,
 ]

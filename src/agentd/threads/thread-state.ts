@@ -25,7 +25,10 @@ export function newThreadState(
   }
 }
 
-export const putItem = ({ items }: ThreadState, item: ThreadItem): void => void items.set(item.id, item)
+/** What a discarded turn still has to tell comes too late. */
+export function putItem({ items, discardedTurnIds }: ThreadState, item: ThreadItem): void {
+  if (!discardedTurnIds.includes(item.turnId)) items.set(item.id, item)
+}
 
 export const putTurn = ({ turns }: ThreadState, turn: TurnRecord): void => void turns.set(turn.id, turn)
 

@@ -96,6 +96,7 @@ test('buckets follow the first item of each turn, also after a completion and a 
     },
     { type: 'itemCompleted', item: { ...first } },
     { type: 'rewound', removedTurnIds: ['b'], removedItemIds: [rewound.id] },
+    { type: 'itemCompleted', item: of('b') },
   )
   expect(bucketByTurn(store.getSnapshot())).toEqual([
     { turnId: 'a', turn: turn({ id: 'a' }), items: [first] },

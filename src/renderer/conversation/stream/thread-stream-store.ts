@@ -53,6 +53,7 @@ export class ThreadStreamStore {
   // A map keeps an entry where its key was first set, which is the order of the timeline.
   readonly #items = new Map<string, ThreadItem>()
   readonly #turns = new Map<string, DisplayTurn>()
+  readonly #discardedTurnIds = new Set<string>()
   readonly #optimistic = new Map<string, OptimisticUserMessage>()
   readonly #listeners = new Set<() => void>()
   #status: ThreadStatus = 'idle'
@@ -186,12 +187,17 @@ export class ThreadStreamStore {
         break
       case 'rewound':
         for (const id of event.removedItemIds) this.#items.delete(id)
-        for (const id of event.removedTurnIds) this.#turns.delete(id)
+        for (const id of event.removedTurnIds) {
+          this.#turns.delete(id)
+          this.#discardedTurnIds.add(id)
+        }
         break
     }
   }
 
   #putItem(item: ThreadItem): void {
+    // What a discarded turn still has to tell comes too late: it would look like a turn that has just begun.
+    if (this.#discardedTurnIds.has(item.turnId)) return
     this.#items.set(item.id, item)
     if (item.type === 'userMessage' && item.clientMessageId) this.#optimistic.delete(item.clientMessageId)
   }

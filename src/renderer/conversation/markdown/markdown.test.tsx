@@ -55,6 +55,18 @@ describe('a text from anybody', () => {
   })
 })
 
+test.each<[string, string?]>([
+  ['File "a.py", in <module>\n    x = __init__(C:\\\\a)'],
+  ['<div>\n  **a**\n</div>'],
+  ['> a <b>\n> c', 'a <b>\nc'],
+  ['`<b>` **bold** &lt;', '<b> bold &lt;'],
+  ['<developer-instructions>a</developer-instructions>', ''],
+])('a person who sent %j reads that, or %j', (text, shown = text) => {
+  const words = drawn(text, 'typed').replace(/<[^>]*>/g, '')
+  const marks: Record<string, string> = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&amp;': '&' }
+  expect(words.replace(/&\w+;/g, mark => marks[mark] ?? mark).trim()).toBe(shown)
+})
+
 describe('widgets', () => {
   test.each([
     ['<widget-file path="a/b.XLSX" action="created" label=" "/> after', 'b.XLSX Spreadsheet New after'],

@@ -52,7 +52,11 @@ export function Markdown({
   const isLong = blocks.length > 2 * BLOCKS_AT_EACH_END
 
   return (
-    <div data-slot="markdown" data-long={isLong || undefined} className={cn('markdown', className)}>
+    <div
+      data-slot="markdown"
+      data-long={isLong || undefined}
+      className={cn('markdown', mode === 'typed' && 'markdown-as-typed', className)}
+    >
       {isStreaming || isLong ? deferredBlocks : blocks}
     </div>
   )

@@ -36,7 +36,7 @@ export const UserMessage = memo(function UserMessage({
     >
       <div className="max-w-3/4 rounded-xl bg-accent px-3.5 py-2">
         <CollapsibleBody>
-          <Markdown text={partsToMarkdown(parts)} cwd={cwd} className="markdown-as-typed" />
+          <Markdown text={partsToMarkdown(parts)} mode="typed" cwd={cwd} />
         </CollapsibleBody>
       </div>
       {attachments.length > 0 && (

@@ -1,5 +1,5 @@
 import type { Element, Root } from 'hast'
-import type { Root as MarkdownRoot } from 'mdast'
+import type { Root as MarkdownRoot, Text } from 'mdast'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize, { defaultSchema, type Options as Schema } from 'rehype-sanitize'
 import remarkGfm from 'remark-gfm'
@@ -10,28 +10,40 @@ import { SKIP, visit } from 'unist-util-visit'
 import { BRAND } from '../../../../shared/brand.ts'
 import { hardenTree } from './harden.ts'
 import { defaultOriginFor, normalizeLinkUrl } from './safe-urls.ts'
+import { showAsTyped } from './show-as-typed.ts'
 import type { TagRegistry } from './tag-registry.ts'
 import { textContent } from './tree.ts'
 
-const markdown = unified()
-  .use(remarkParse)
-  .use(remarkGfm)
-  .use(normalizeLinks)
-  .use(remarkRehype, { allowDangerousHtml: true })
+const parser = unified().use(remarkParse).use(remarkGfm).use(normalizeLinks).freeze()
+const markdown = parser().use(remarkRehype, { allowDangerousHtml: true })
 const rawHtml = unified().use(rehypeRaw)
 
 /** The parser's time grows with the square of this depth: ten kilobytes of list markers took it half a minute. */
 const DEEPLY_NESTED_LINE = /^(?:[ \t]*(?:>|(?:[-*+]|\d{1,9}[.)])[ \t])){100}/m
 
+interface BlockParserOptions {
+  cwd?: string
+  /** The text is a person's own. */
+  isTyped?: boolean
+}
+
 /** Returns the function that turns the text of one block into an HTML tree that is safe to draw. It never fails. */
-export function blockParser(registry: TagRegistry, cwd?: string): (content: string) => Root {
+export function blockParser(
+  registry: TagRegistry,
+  { cwd, isTyped = false }: BlockParserOptions = {},
+): (content: string) => Root {
+  const converter = isTyped
+    ? parser()
+        .use(showAsTyped, registry.allowedTags)
+        .use(remarkRehype, { allowDangerousHtml: true, handlers: { text: keepSpaces } })
+    : markdown
   const sanitize = rehypeSanitize(buildSanitizeSchema(registry))
   const base = defaultOriginFor(cwd)
 
   return content => {
     if (DEEPLY_NESTED_LINE.test(content)) return asSource(content)
     try {
-      const converted = markdown.runSync(markdown.parse(content))
+      const converted = converter.runSync(converter.parse(content), content)
       // Parsing the tree again as HTML costs as much as all the rest, and most blocks hold none.
       const root = sanitize(content.includes('<') ? rawHtml.runSync(converted) : converted)
       hardenTree(root, base)
@@ -52,6 +64,9 @@ function asSource(value: string): Root {
   }
   return { type: 'root', children: [{ type: 'element', tagName: 'pre', properties: {}, children: [code] }] }
 }
+
+/** By default the lines of a text lose their indentation. */
+const keepSpaces = (_: unknown, { value }: Text): Text => ({ type: 'text', value })
 
 function normalizeLinks() {
   return (tree: MarkdownRoot) =>

@@ -7,8 +7,8 @@ import { repairPartialTokens } from './repair.ts'
 import { splitIntoBlocks } from './split-blocks.ts'
 import { EMPTY_TAG_REGISTRY, type TagRegistry } from './tag-registry.ts'
 
-/** A streaming text is still growing. */
-export type MarkdownMode = 'static' | 'streaming'
+/** A streaming text is still growing; a typed one is a person's own, and shows what they wrote. */
+export type MarkdownMode = 'static' | 'streaming' | 'typed'
 
 export interface MarkdownBlock {
   readonly content: string
@@ -40,6 +40,7 @@ const lastStreamed = new WeakMap<TagRegistry, Trees>()
 class MarkdownPipeline {
   readonly #registry: TagRegistry
   readonly #isStreaming: boolean
+  readonly #isTyped: boolean
   readonly #parse: (content: string) => Root
   /** Least recently used first. */
   readonly #cache: Trees = new Map()
@@ -49,7 +50,8 @@ class MarkdownPipeline {
   constructor({ registry = EMPTY_TAG_REGISTRY, mode = 'static', cwd }: PipelineOptions) {
     this.#registry = registry
     this.#isStreaming = mode === 'streaming'
-    this.#parse = blockParser(registry, cwd)
+    this.#isTyped = mode === 'typed'
+    this.#parse = blockParser(registry, { cwd, isTyped: this.#isTyped })
   }
 
   get cacheSize(): number {
@@ -58,7 +60,9 @@ class MarkdownPipeline {
 
   render(source: string): MarkdownBlock[] {
     const normalized = normalizeLiteralTags(source, this.#registry, this.#isStreaming)
-    const contents = splitIntoBlocks(this.#isStreaming ? repairPartialTokens(normalized) : normalized)
+    const contents = splitIntoBlocks(normalized)
+    const newest = this.#isStreaming ? contents.pop() : undefined
+    if (newest !== undefined) contents.push(repairPartialTokens(newest))
     const blocks = contents.map((content, index) => ({
       content,
       index,
@@ -78,7 +82,7 @@ class MarkdownPipeline {
     const root =
       this.#cache.get(content) ??
       this.#lastPass.get(content) ??
-      lastStreamed.get(this.#registry)?.get(content) ??
+      (this.#isTyped ? undefined : lastStreamed.get(this.#registry)?.get(content)) ??
       this.#parse(content)
     this.#cache.delete(content)
     this.#cache.set(content, root)

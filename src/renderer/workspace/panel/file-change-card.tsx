@@ -21,8 +21,10 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
       <span title={paths.join('\n')} className="flex-1 truncate font-medium">
         {paths.map(basename).join(', ')}
       </span>
-      {/* With its line counts, an edit that was refused or stopped would pass for an applied one. */}
-      {status === 'failed' || status === 'interrupted' ? (
+      {/* With its line counts, an edit that was undone, refused or stopped would pass for an applied one. */}
+      {undoStatus === 'undone' ? (
+        <span className="text-muted-foreground text-xs">Undone</span>
+      ) : status === 'failed' || status === 'interrupted' ? (
         <StatusMark status={status} />
       ) : (
         <LineCounts {...diffStat} />

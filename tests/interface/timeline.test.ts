@@ -6,6 +6,7 @@ import type { NewConversation } from '../../src/shared/ipc/services.ts'
 import type { SavedTaskSummary } from '../../src/shared/tasks/tasks.ts'
 import { goTo, routeOf, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
+import { gate } from '../harness/page/task-screen.ts'
 import { call, type Step, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
@@ -52,6 +53,28 @@ test("a model's answer is drawn as Markdown while it grows, with its newest word
   await page.getByRole('status').getByText('Writing…').waitFor()
   finish()
   await expect.poll(() => answer().textContent()).toMatch(/Paragraph 29The newest words\.$/)
+})
+
+test('an answer that came with the last tool call stands where it was written, also after a reload', async () => {
+  const { wait, open } = gate()
+  const fact = { summary: 'Likes rye', provenance: 'user_statement' }
+  const id = await start([
+    [call('list_dir', { path: '.' })],
+    [call('read_file', { path: 'menu.txt' })],
+    [say('Rye it is.'), call('memory_commit', fact)],
+    [wait],
+  ])
+  await page.getByText('Remembered').waitFor()
+  const place = () => answer().getByText('Rye it is.').boundingBox()
+  const written = await place()
+  open()
+  await orvo.settled(id)
+  await button(/^Worked for .* 3 steps$/).waitFor()
+  expect(await place()).toEqual(written)
+
+  await page.reload()
+  await answer().getByText('Rye it is.').waitFor()
+  expect(await button(/^Worked for .* 3 steps$/).getAttribute('aria-expanded')).toBe('false')
 })
 
 test('nothing in an answer runs, is requested or moves the page', async () => {

@@ -7,7 +7,7 @@ import { refusalOf } from '../approval/refusal.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../contracts.ts'
 import { classifyCall } from '../safety/classifier.ts'
 import { toolContext } from '../safety/tool-context.ts'
-import { beginItem, newItem } from '../threads/timeline.ts'
+import { beginItem, newItem, startItem } from '../threads/timeline.ts'
 import type { ChangeJournal, CommitResult } from './change-journal.ts'
 import type { MaterializedChange } from './change-set.ts'
 import { materializeChanges } from './materialize-changes.ts'
@@ -70,7 +70,7 @@ export function patchTool(services: PatchServices): (call: ToolCall<ApplyPatchAr
       return refusal.result
     }
 
-    store.putItem(state, { ...item, decision, status: 'running' })
+    startItem(store, state, { ...item, decision, status: 'running' })
     const { text, changeSetId } = await applyPatchTool(
       input.patch,
       paths,

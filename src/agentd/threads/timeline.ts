@@ -11,10 +11,15 @@ export function beginItem<Item extends ThreadItem>(
   state: ThreadState,
   item: Item,
 ): (changes: Partial<Item>) => void {
+  startItem(store, state, item)
+  return changes => finishItem(store, state, { ...item, ...changes })
+}
+
+/** Publishes an item as started: anew once its action really runs, which may be long after it was asked for. */
+export function startItem(store: ThreadStore, state: ThreadState, item: ThreadItem): void {
   const threadId = state.thread.id
   store.putItem(state, item)
   store.publish(threadId, 'item/started', { threadId, item })
-  return changes => finishItem(store, state, { ...item, ...changes })
 }
 
 /** Adds an item that is complete as soon as it exists. */

@@ -1,3 +1,4 @@
+import { turnAnswers } from '../../shared/daemon/turn-answers.ts'
 import { type ArtifactMarker, type MessagePart, messageText } from '../../shared/tasks/message-parts.ts'
 import type { ProviderBlock, ProviderMessage, RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import { reconcileProviderInput } from '../model/history-repair.ts'
@@ -60,12 +61,13 @@ export function appendUnreadInput(store: ThreadStore, state: ThreadState, turnId
 
 /** Of earlier turns, what was asked and answered: the history of a thread whose own is gone. */
 export function providerHistoryBeforeTurn(state: ThreadState, turnId: string): ProviderMessage[] {
+  const answers = turnAnswers(state.items.values())
   return [...state.items.values()].flatMap((item): ProviderMessage[] => {
     if (item.turnId === turnId) return []
     if (item.type === 'userMessage') {
       return [{ role: 'user', content: providerContentFromParts(item.parts), inputOf: item.turnId }]
     }
-    if (item.type === 'agentMessage' && item.phase === 'final' && item.text) {
+    if (item.type === 'agentMessage' && answers.has(item)) {
       return [{ role: 'assistant', content: [{ type: 'text', text: item.text }] }]
     }
     return []

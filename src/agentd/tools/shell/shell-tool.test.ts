@@ -62,6 +62,7 @@ test('a command is shown as it will run, runs as it was shown, and tells what it
   })
   expect(thread.sent.map(({ method }) => method)).toEqual([
     'item/started',
+    'item/started',
     'item/commandExecution/outputDelta',
     'item/commandExecution/outputDelta',
     'item/completed',

@@ -7,7 +7,7 @@ import { interceptHeredocPatch } from '../../editing/heredoc-patch.ts'
 import type { ApplyPatchArgs } from '../../editing/patch-tool.ts'
 import { classifyCall } from '../../safety/classifier.ts'
 import { toolContext } from '../../safety/tool-context.ts'
-import { beginItem, newItem } from '../../threads/timeline.ts'
+import { beginItem, newItem, startItem } from '../../threads/timeline.ts'
 import type { RunCommand } from './command-runner.ts'
 import { type PreparedCommand, prepareShellCommand, type ShellCommandArgs } from './shell-command.ts'
 
@@ -104,7 +104,7 @@ export function shellTool(
 
     const stdout = outputTail()
     const stderr = outputTail()
-    store.putItem(state, {
+    startItem(store, state, {
       ...item,
       decision,
       status: 'running',

@@ -1,14 +1,15 @@
 import { BRAND } from '../../../shared/brand.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { turnAnswers } from '../../../shared/daemon/turn-answers.ts'
 import { messageText } from '../../../shared/tasks/message-parts.ts'
 import type { MessageRecord } from '../../db/index.ts'
 
 /** What was said in a task, for a person to read; the agent's working steps are left out. */
-export const conversationMarkdown = (
-  title: string,
-  createdAt: number,
-  items: readonly ThreadItem[],
-): string => [...markdownPieces(title, createdAt, items)].join('')
+export function conversationMarkdown(title: string, createdAt: number, items: readonly ThreadItem[]): string {
+  const answers = turnAnswers(items)
+  const said = items.filter(item => item.type !== 'agentMessage' || answers.has(item))
+  return [...markdownPieces(title, createdAt, said)].join('')
+}
 
 /** The same text piece by piece, for a caller that yields to the event loop in between. */
 export function* markdownPieces(
@@ -27,7 +28,7 @@ const tidy = (text: string): string => text.replace(/\n{3,}/g, '\n\n')
 
 function paragraphsOf(item: ThreadItem): string[] {
   if (item.type === 'userMessage') return said('You', messageText(item.parts))
-  if (item.type === 'agentMessage' && item.phase === 'final' && item.text.trim()) {
+  if (item.type === 'agentMessage' && item.text.trim()) {
     const links = (item.citations ?? []).map(({ title, url }) => `- [${title || url}](${url})`)
     return [...said(BRAND.name, item.text), ...(links.length > 0 ? [['Sources:', ...links].join('\n')] : [])]
   }

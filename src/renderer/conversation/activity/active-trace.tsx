@@ -1,17 +1,15 @@
 import { useState } from 'react'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { formatCount } from '../../foundation/format/index.ts'
 import { DisclosureButton } from './disclosure.tsx'
-import { StepContent } from './step-row.tsx'
-import { growingCommentary, type WorkSteps } from './work-steps.ts'
+import { StepContent, type StepContext } from './step-row.tsx'
 
 const TRACE_VISIBLE_STEPS = 8
 
 /** The steps of a running turn, folded to the newest. */
-export function ActiveTrace({ groups, cwd }: { groups: WorkSteps; cwd?: string }) {
+export function ActiveTrace({ steps, ...context }: { steps: readonly ThreadItem[] } & StepContext) {
   const [showsAll, setShowsAll] = useState(false)
-  const steps = groups.flat()
   const earlier = steps.length - TRACE_VISIBLE_STEPS
-  const growing = growingCommentary(steps)
 
   return (
     <>
@@ -22,13 +20,7 @@ export function ActiveTrace({ groups, cwd }: { groups: WorkSteps; cwd?: string }
       )}
       <div aria-live="polite" aria-relevant="additions text">
         {(showsAll ? steps : steps.slice(-TRACE_VISIBLE_STEPS)).map(item => (
-          <StepContent
-            key={item.id}
-            item={item}
-            active={item === steps.at(-1)}
-            isStreaming={item === growing}
-            cwd={cwd}
-          />
+          <StepContent key={item.id} item={item} active={item === steps.at(-1)} {...context} />
         ))}
       </div>
     </>

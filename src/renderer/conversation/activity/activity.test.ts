@@ -4,7 +4,7 @@ import { commentary, item } from '../items.fixture.ts'
 import { describeItem } from './describe-item.ts'
 import { itemResult } from './item-result.ts'
 import { liveLabel, liveStatusFor } from './live-status.ts'
-import { buildWorkSteps, growingCommentary, mergeProcessEntries, summarizeGroups } from './work-steps.ts'
+import { finishedLine, mergeProcessEntries, workStepsOf } from './work-steps.ts'
 
 const read = (fields = {}) =>
   item('localToolCall', { tool: 'read_file', paths: ['/a/b.md'], status: 'completed', ...fields })
@@ -26,6 +26,7 @@ test.each<[string, ThreadItem]>([
   ['Running a command', command({ command: 'git push --force', networkRequested: true })],
   ['Running a check | Waiting for you — nothing ran.', command({ decision: 'held', resultSummary: 'Held.' })],
   ['Add | a.md', change(['/x/a.md'], 3, 0)],
+  ['Update | a.md | Undone', { ...change(['a.md']), resultSummary: 'Applied.', undoStatus: 'undone' }],
   ['Delete | a.md', change(['/x/a.md'], 0, 3)],
   ['Update | a.md', change(['/x/a.md'], 0, 0)],
   ['Changed 2 files', change(['a', 'b'])],
@@ -47,8 +48,8 @@ test.each<[string, ThreadItem]>([
 test.each<[string | undefined, ThreadItem[]]>([
   [undefined, []],
   ['Thinking…', [read(), commentary(' ')]],
-  ['Writing…', [command({ status: 'running' }), commentary('Now')]],
-  ['Waiting for your go-ahead', [change(['a']), command()]],
+  ['Thinking…', [commentary('Now'), change(['a'])]],
+  ['Thinking…', [item('browserTakeover', { state: 'requested' }), commentary('')]],
   ['Running npm…', [commentary('Now'), command({ status: 'running' })]],
   ['Reading x.example', [web({ tool: 'fetch', status: 'running', input: 'https://www.x.example/a' })]],
   [`Searching the web for “${'q'.repeat(59)}…”`, [web({ status: 'pending', input: 'q'.repeat(61) })]],
@@ -58,6 +59,16 @@ test.each<[string | undefined, ThreadItem[]]>([
   expect(liveStatusFor(items)).toBe(sentence)
 })
 
+test('"Writing…" and "Waiting for your go-ahead" stand only while they are true', () => {
+  const items = [commentary('Now'), command({ status: 'pending' })]
+  expect(liveStatusFor(items, { asksPerson: true })).toBe('Waiting for your go-ahead')
+  expect(liveStatusFor(items.slice(0, 1), { isWriting: true })).toBe('Writing…')
+  expect(liveStatusFor(items.slice(0, 1))).toBe('Thinking…')
+  expect(liveStatusFor([commentary('Now'), web({ status: 'running' })], { isWriting: true })).toBe(
+    'Searching the web',
+  )
+})
+
 test('the first sentence of the newest thought replaces only "Thinking…"', () => {
   const thoughts = ['Old.', ' Check v1.2 first. Then build.'].map(summary => item('reasoning', { summary }))
   expect(liveLabel('Thinking…', thoughts)).toBe('Check v1.2 first.')
@@ -65,16 +76,10 @@ test('the first sentence of the newest thought replaces only "Thinking…"', () 
   expect(liveLabel(undefined, [])).toBe('Working')
 })
 
-test('steps stand under the commentary before them, and a blank one hides its own', () => {
-  const [early, first, listed, second] = [command(), commentary('First'), read(), commentary('Second')]
-  const items = [early, item('reasoning'), first, listed, change([]), commentary(''), read(), second]
-  expect(buildWorkSteps(items)).toEqual([[early], [first, listed], [second]])
-})
-
-test('a commentary goes on growing past a web search, but not past a tool', () => {
-  const message = commentary('Looking')
-  expect(growingCommentary([message, web()])).toBe(message)
-  expect(growingCommentary([message, web(), read()])).toBeUndefined()
+test('the steps are all that was said and done, also by a model that calls its tools without a word', () => {
+  const [early, said, wordless] = [command(), commentary('First'), read()]
+  const items = [early, item('reasoning'), said, change([]), commentary(''), wordless]
+  expect(workStepsOf(items)).toEqual([early, said, wordless])
 })
 
 test.each<[string, ThreadItem[]]>([
@@ -90,13 +95,24 @@ test.each<[string, ThreadItem[]]>([
     ],
   ],
 ])('the work is summed up as %j', (summary, steps) => {
-  expect(summarizeGroups([steps])).toBe(summary)
+  expect(finishedLine({ steps, hasThoughts: true, endedEarly: false })).toEqual([summary])
+})
+
+test.each([
+  [['Worked for 4s', '1 step'], { steps: [read()] }],
+  [['Thought for 2s'], { hasThoughts: true, thinkingMs: 2000 }],
+  [['Worked for 4s'], {}],
+  [['Worked for 4s', 'Stopped'], { endedEarly: true }],
+])('a finished turn reads %j', (line, turn) => {
+  expect(
+    finishedLine({ steps: [], hasThoughts: false, endedEarly: false, durationMs: 4000, ...turn }),
+  ).toEqual(line)
 })
 
 test('thoughts that say something are merged in by time, ahead of a step of the same moment', () => {
   const [early, late] = [read({ createdAt: 1 }), read({ createdAt: 2 })]
   const thought = item('reasoning', { summary: 'Hm', createdAt: 2 })
-  expect(mergeProcessEntries([item('reasoning', { summary: ' ' }), thought], [[early, late]])).toEqual([
+  expect(mergeProcessEntries([item('reasoning', { summary: ' ' }), thought], [early, late])).toEqual([
     early,
     thought,
     late,

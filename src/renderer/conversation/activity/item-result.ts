@@ -16,10 +16,12 @@ export const itemStatus = (item: ThreadItem): ItemStatus | undefined =>
 
 export const isBusy = (status: string | undefined): boolean => status === 'running' || status === 'pending'
 
-/** The short text at the end of a step row. */
-export function itemResult(item: ThreadItem): string | undefined {
+/** The short text at the end of a step row. `isAnswered`: the person has decided about an action that was put off. */
+export function itemResult(item: ThreadItem, isAnswered = false): string | undefined {
   if (item.type === 'webResearch') return webResult(item)
-  if ('decision' in item && item.decision === 'held') return COPY.approvals.itemHeld
+  if ('decision' in item && item.decision === 'held')
+    return isAnswered ? COPY.approvals.itemAnswered : COPY.approvals.itemHeld
+  if ('undoStatus' in item && item.undoStatus === 'undone') return 'Undone'
   const summary = 'resultSummary' in item ? item.resultSummary?.trim() : undefined
   const isPlainReceipt = item.type === 'localToolCall' && summary?.endsWith('completed.')
   if (summary && !isPlainReceipt) return summary

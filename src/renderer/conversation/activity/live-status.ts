@@ -16,12 +16,22 @@ const DYNAMIC_TOOL_STATUS = new Map([
   ['connector', 'Using a connection'],
 ])
 
-/** What the agent is doing right now. The newest item that has something to say decides. */
-export function liveStatusFor(items: readonly ThreadItem[]): string | undefined {
-  for (const item of items.toReversed()) {
-    const sentence = sentenceFor(item)
-    if (sentence) return sentence
-  }
+/**
+ * What the agent is doing right now. Each of its steps begins with a message, which may stay empty, so only what
+ * stands behind the newest one can still be under way.
+ */
+export function liveStatusFor(
+  items: readonly ThreadItem[],
+  { asksPerson = false, isWriting = false } = {},
+): string | undefined {
+  if (asksPerson) return 'Waiting for your go-ahead'
+  const newest = items.findLastIndex(({ type }) => type === 'agentMessage')
+  const running = items
+    .slice(newest + 1)
+    .map(sentenceFor)
+    .findLast(Boolean)
+  if (running) return running
+  if (isWriting) return 'Writing…'
   return items.length > 0 ? THINKING : undefined
 }
 
@@ -40,11 +50,11 @@ export const waitsForPerson = ({ state }: { state: string }): boolean => state !
 
 function sentenceFor(item: ThreadItem): string | undefined {
   if (item.type === 'browserTakeover' && waitsForPerson(item)) return 'Waiting for you in the browser'
-  if (item.type === 'agentMessage' && item.text.trim()) return 'Writing…'
   const status = itemStatus(item)
   if (!isBusy(status)) return undefined
+  // Nothing runs yet: somebody still decides about it.
   const needsApproval = item.type === 'commandExecution' || item.type === 'fileChange'
-  if (needsApproval && status === 'pending') return 'Waiting for your go-ahead'
+  if (needsApproval && status === 'pending') return undefined
 
   switch (item.type) {
     case 'webResearch':

@@ -38,31 +38,32 @@ const GLYPHS = {
   completed: { Icon: Check, label: 'Done', tone: 'text-success' },
 }
 
-interface StepProps {
+/** What all steps of a turn share. */
+export interface StepContext {
+  /** No question of the turn waits for the person any more. */
+  isAnswered: boolean
+  cwd?: string
+}
+
+interface StepProps extends StepContext {
   item: ThreadItem
   /** It is the newest step of a running turn. */
   active?: boolean
 }
 
-export const StepContent = memo(function StepContent({
-  item,
-  active,
-  isStreaming,
-  cwd,
-}: StepProps & { isStreaming?: boolean; cwd?: string }) {
-  if (item.type !== 'agentMessage') return <ActivityStepRow item={item} active={active} />
-  return (
-    <CommentaryMessage id={item.id} text={item.text} active={active} isStreaming={isStreaming} cwd={cwd} />
-  )
+export const StepContent = memo(function StepContent(props: StepProps) {
+  const { item, cwd } = props
+  if (item.type !== 'agentMessage') return <ActivityStepRow {...props} />
+  return <CommentaryMessage id={item.id} text={item.text} cwd={cwd} />
 })
 
-function ActivityStepRow({ item, active = false }: StepProps) {
+function ActivityStepRow({ item, active = false, isAnswered }: StepProps) {
   const descriptor = describeItem(item)
   if (!descriptor) return null
   const { title, detail, icon, delta } = descriptor
   const Icon = ICONS[icon]
   const status = itemStatus(item)
-  const result = itemResult(item)
+  const result = itemResult(item, isAnswered)
 
   return (
     <div
@@ -99,7 +100,9 @@ function ActivityStepRow({ item, active = false }: StepProps) {
 function StepStatusGlyph({ status }: { status?: ItemStatus }) {
   if (!status) return <span aria-hidden className="size-3.5 shrink-0" />
   if (status === 'running' || status === 'pending')
-    return <Spinner aria-label="Running" className="size-3.5 text-primary" />
+    return (
+      <Spinner aria-label={status === 'running' ? 'Running' : 'Waiting'} className="size-3.5 text-primary" />
+    )
   const { Icon, label, tone } = GLYPHS[status]
   return <Icon role="img" aria-label={label} className={cn('size-3.5', tone)} />
 }

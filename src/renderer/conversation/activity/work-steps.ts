@@ -2,50 +2,42 @@ import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { formatElapsed } from '../../foundation/format/index.ts'
 import { describeItem } from './describe-item.ts'
 
-/** Groups of steps, each led by the commentary that announced it, if there was any. */
-export type WorkSteps = readonly (readonly ThreadItem[])[]
-
 export const isWorkItem = ({ type }: ThreadItem): boolean =>
   type !== 'reasoning' && type !== 'userMessage' && type !== 'agentMessage'
 
-/** Work that follows a commentary without text is not listed, up to the next one that has some. */
-export function buildWorkSteps(items: readonly ThreadItem[]): WorkSteps {
-  const groups: ThreadItem[][] = [[]]
-  let suppressed = false
-  for (const item of items) {
-    if (item.type === 'agentMessage' && item.phase !== 'final') {
-      suppressed = !item.text.trim()
-      if (!suppressed) groups.push([item])
-    } else if (!suppressed && isStep(item)) {
-      groups.at(-1)?.push(item)
-    }
-  }
-  return groups.filter(group => group.length > 0)
-}
-
-const isStep = (item: ThreadItem): boolean =>
-  item.type === 'fileChange' ? item.paths.length > 0 : isWorkItem(item) && item.type !== 'missionCheckpoint'
-
-/**
- * The commentary that the model is still writing; its answer, too, is one until it ends. The provider's own web
- * research happens in the middle of a message, while any other step begins only after the message is complete.
- */
-export function growingCommentary(steps: readonly ThreadItem[]): ThreadItem | undefined {
-  const newest = steps.findLast(({ type }) => type !== 'webResearch')
-  return newest?.type === 'agentMessage' ? newest : undefined
-}
+/** What the agent did and what it said in between, in time order. */
+export const workStepsOf = (items: readonly ThreadItem[]): ThreadItem[] =>
+  items.filter(item => {
+    if (item.type === 'agentMessage') return item.text.trim() !== ''
+    if (item.type === 'fileChange') return item.paths.length > 0
+    return isWorkItem(item) && item.type !== 'missionCheckpoint'
+  })
 
 /** The thoughts that say something and the steps, in time order; of two at the same time the thought is first. */
 export const mergeProcessEntries = (
   reasoning: readonly ItemOf<'reasoning'>[],
-  groups: WorkSteps,
+  steps: readonly ThreadItem[],
 ): ThreadItem[] =>
-  [...reasoning.filter(({ summary }) => summary.trim()), ...groups.flat()].sort(
-    (a, b) => a.createdAt - b.createdAt,
-  )
+  [...reasoning.filter(({ summary }) => summary.trim()), ...steps].sort((a, b) => a.createdAt - b.createdAt)
 
 export const thinkingLabel = (thinkingMs = 0): string =>
   thinkingMs > 0 ? `Thought for ${formatElapsed(thinkingMs)}` : 'Thought about this'
+
+/** What the line of a finished turn says; the first part stands out. */
+export function finishedLine(turn: {
+  steps: readonly ThreadItem[]
+  hasThoughts: boolean
+  thinkingMs?: number
+  durationMs?: number
+  endedEarly: boolean
+}): [lead: string, rest?: string] {
+  const { steps, hasThoughts, thinkingMs, durationMs = 0, endedEarly } = turn
+  if (steps.length === 0 && hasThoughts) return [thinkingLabel(thinkingMs)]
+  const summary = summarizeSteps(steps, endedEarly)
+  if (durationMs <= 0) return [summary]
+  const worked = `Worked for ${formatElapsed(durationMs)}`
+  return steps.length > 0 || endedEarly ? [worked, summary] : [worked]
+}
 
 const COUNTED_AS = {
   search: ['search', 'searches'],
@@ -62,8 +54,8 @@ const COUNTED_AS = {
 }
 
 /** "2 searches, 1 page read, 3 files changed"; with nothing to count, how the turn ended. */
-export function summarizeGroups(groups: WorkSteps, endedEarly = false): string {
-  const rows = groups.flat().filter(describeItem)
+function summarizeSteps(steps: readonly ThreadItem[], endedEarly: boolean): string {
+  const rows = steps.filter(describeItem)
   const kinds = [
     ...rows.filter(({ type }) => type !== 'subAgentActivity').map(kindOf),
     ...specialistStates(rows.filter(item => item.type === 'subAgentActivity')),

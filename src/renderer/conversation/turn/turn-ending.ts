@@ -20,6 +20,8 @@ export interface TurnEnding {
 export interface TurnFacts {
   items: readonly ThreadItem[]
   turn?: DisplayTurn
+  /** Whether a question of this turn waits for the person: a live one holds the agent, a held one was put off. */
+  openQuestion?: 'live' | 'held'
   isLastTurn?: boolean
   mission?: MissionSnapshot | null
   conversationId?: string
@@ -39,11 +41,12 @@ const FOLLOW_UPS = [
 
 /** Only the newest turn closes the task; an older one keeps no more than its note or its error. */
 export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
-  const { items, turn, isLastTurn = false } = facts
+  const { items, turn, openQuestion, isLastTurn = false } = facts
   const receipt = isLastTurn && !view.isRunning ? receiptOf(facts) : undefined
   const staysOpen = isLastTurn && !receipt
   const checkpoints = staysOpen ? view.checkpoints : []
-  const note = turn?.endCause && ENDED_NOTES[turn.endCause]
+  const isAnswered = turn?.endCause === 'approval_held' && !openQuestion
+  const note = turn?.endCause && !isAnswered ? ENDED_NOTES[turn.endCause] : undefined
 
   return {
     checkpoints: checkpoints.map(checkpoint => ({
@@ -51,7 +54,7 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
       summary: checkpoint === checkpoints.at(-1) ? note || checkpoint.question || undefined : undefined,
     })),
     receipt,
-    followUps: staysOpen && view.finalResponse && !view.isRunning ? followUpsFor(items) : [],
+    followUps: staysOpen && view.answer && !view.isRunning && !view.endedEarly ? followUpsFor(items) : [],
     endedNote: checkpoints.length > 0 ? undefined : note,
     paused: isLastTurn && turn?.status === 'interrupted' && !turn.endCause,
     error:

@@ -1,16 +1,18 @@
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
+import { turnAnswers } from '../../../shared/daemon/turn-answers.ts'
 import { isBusy } from '../activity/item-result.ts'
-import { liveStatusFor, waitsForPerson } from '../activity/live-status.ts'
-import { buildWorkSteps, isWorkItem, type WorkSteps } from '../activity/work-steps.ts'
+import { waitsForPerson } from '../activity/live-status.ts'
+import { isWorkItem, workStepsOf } from '../activity/work-steps.ts'
 
 /** A turn's items, sorted by the place where each is shown. */
 export interface TurnView {
   userMessage?: ItemOf<'userMessage'>
   /** What the person added while the turn ran. */
   steeringMessages: ItemOf<'userMessage'>[]
-  finalResponse?: ItemOf<'agentMessage'>
-  workSteps: WorkSteps
+  /** While the turn runs, what may turn out to be its answer. */
+  answer?: ItemOf<'agentMessage'>
+  steps: ThreadItem[]
   reasoning: ItemOf<'reasoning'>[]
   checkpoints: ItemOf<'missionCheckpoint'>[]
   isRunning: boolean
@@ -20,8 +22,6 @@ export interface TurnView {
   /** How long the agent thought before it first acted. */
   thinkingMs?: number
   isUsingBrowser: boolean
-  /** Only while it runs without an answer. */
-  liveStatus?: string
 }
 
 const BROWSER_CHIP_LINGER_MS = 10_000
@@ -36,15 +36,15 @@ export function deriveTurnView(
   const [userMessage, ...steeringMessages] = items
     .filter(item => item.type === 'userMessage')
     .filter(({ parts }) => parts.length > 0)
-  const finalResponse = answerOf(items)
-  const work = finalResponse ? items.slice(0, items.indexOf(finalResponse)) : items
+  const answer = answerOf(items, turn)
+  const work = items.filter(item => item !== answer)
   const reasoning = work.filter(item => item.type === 'reasoning')
 
   return {
     userMessage,
     steeringMessages,
-    finalResponse,
-    workSteps: buildWorkSteps(work),
+    answer,
+    steps: workStepsOf(work),
     reasoning,
     checkpoints: items.filter(item => item.type === 'missionCheckpoint'),
     isRunning,
@@ -52,14 +52,23 @@ export function deriveTurnView(
     durationMs: durationOf(work, turn, now),
     thinkingMs: thinkingTime(work, reasoning),
     isUsingBrowser: isRunning && isUsingBrowser(work, now),
-    liveStatus: isRunning && !finalResponse ? liveStatusFor(work) : undefined,
   }
 }
 
-/** The last final message with text: in a timeline made from stored messages, the commentary before it reads "final" too. */
-function answerOf(items: readonly ThreadItem[]): ItemOf<'agentMessage'> | undefined {
-  const finals = items.filter(item => item.type === 'agentMessage').filter(({ phase }) => phase === 'final')
-  return finals.findLast(({ text }) => text.trim()) ?? finals[0]
+/**
+ * Only when a message has ended does the daemon know whether it was the final one. Until then the newest stands in the
+ * answer's place, and there it stays if the turn is stopped. When a tool is called after it, it was a remark.
+ */
+function answerOf(items: readonly ThreadItem[], turn?: DisplayTurn): ItemOf<'agentMessage'> | undefined {
+  const [answer] = turnAnswers(items)
+  if (!answer || answer.phase === 'final' || turn?.status === 'completed') return answer
+  return items.slice(items.indexOf(answer)).some(endsAnswer) ? undefined : answer
+}
+
+/** Models look things up in the middle of an answer, and note a fact or report a checkpoint together with it. */
+function endsAnswer(item: ThreadItem): boolean {
+  if (item.type === 'dynamicToolCall') return item.tool !== 'memory_commit'
+  return isWorkItem(item) && item.type !== 'webResearch' && item.type !== 'missionCheckpoint'
 }
 
 function durationOf(

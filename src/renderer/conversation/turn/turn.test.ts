@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
 import type { TextOrigin } from '../../../shared/tasks/message-parts.ts'
 import { answer, commentary, item, mission, turn } from '../items.fixture.ts'
 import { systemTurnLine } from './system-turn-line.ts'
@@ -14,25 +15,36 @@ const runs = (command: string, createdAt = 0) =>
 const checkpoint = item('missionCheckpoint', { question: 'Which one?' })
 const done = turn({ status: 'completed', completedAt: 9 })
 
-test('items after the answer are no work steps, but a checkpoint there still counts', () => {
+test('every item has its place, and what was looked up for the answer is a step too', () => {
   const [request, steering, note, final] = [asks('Go'), asks('Faster'), commentary('Looking'), answer('Done')]
-  const empty = item('userMessage', { parts: [] })
-  expect(
-    deriveTurnView([empty, request, note, steering, final, runs('ls'), checkpoint], done, 99),
-  ).toMatchObject({
-    userMessage: request,
-    steeringMessages: [steering],
-    workSteps: [[note]],
-    finalResponse: final,
-    checkpoints: [checkpoint],
-    durationMs: 9,
-  })
+  const [empty, search] = [item('userMessage', { parts: [] }), item('webResearch')]
+  expect(deriveTurnView([empty, request, note, steering, final, search, checkpoint], done, 99)).toMatchObject(
+    {
+      userMessage: request,
+      steeringMessages: [steering],
+      steps: [note, search],
+      answer: final,
+      checkpoints: [checkpoint],
+      durationMs: 9,
+    },
+  )
 })
 
-test('of several final messages the answer is the last with text, else the first', () => {
-  const [first, last, blank] = [answer('Looking'), answer('Done'), answer(' ')]
-  expect(deriveTurnView([first, last, blank], done, 0).finalResponse).toBe(last)
-  expect(deriveTurnView([blank, answer('')], done, 0).finalResponse).toBe(blank)
+const [said, final] = [commentary('It is done.'), answer('Done')]
+const [running, stopped] = [turn(), turn({ status: 'interrupted' })]
+const remembers = item('dynamicToolCall', { tool: 'memory_commit' })
+
+test.each<[string, DisplayTurn, ThreadItem[], ThreadItem | undefined]>([
+  ['the newest message while it may be the last', running, [commentary('Hm'), said], said],
+  ['still that one while the model looks something up', running, [said, item('webResearch')], said],
+  ['and while it notes a fact and thinks on', running, [said, remembers, commentary('')], said],
+  ['none once another tool has followed', running, [said, runs('ls'), commentary('')], undefined],
+  ['what was being said when the turn was stopped', stopped, [runs('ls'), said], said],
+  ['none when it was stopped in the middle of its work', stopped, [said, runs('ls')], undefined],
+  ['the last with text when the final one is empty', done, [said, runs('ls'), answer(' ')], said],
+  ['the last final one with text', done, [answer('Looking'), final, said, answer('')], final],
+])('the answer is %s', (_, of, items, expected) => {
+  expect(deriveTurnView(items, of, 0).answer).toBe(expected)
 })
 
 test.each<[number | undefined, ThreadItem[]]>([
@@ -63,14 +75,15 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
   ['failed to make one', { items: [made('failed'), answer('a')] }, { followUps: ['Make this shorter'] }],
   ['is not the last', { items: [made('completed'), checkpoint, answer('a')], isLastTurn: false }, {}],
   ['asks in a checkpoint', { items: [checkpoint] }, { checkpoints: [{ checkpoint, summary: 'Which one?' }] }],
+  ['asked for something that is answered by now', { turn: held }, {}],
   [
     'ends its mission',
-    { turn: held, mission: mission({ state: 'stopped' }) },
+    { turn: held, openQuestion: 'held', mission: mission({ state: 'stopped' }) },
     { receipt: receipt(0), endedNote: HELD_NOTE },
   ],
   [
     'is held at a checkpoint',
-    { turn: held, items: [checkpoint] },
+    { turn: held, openQuestion: 'held', items: [checkpoint] },
     { checkpoints: [{ checkpoint, summary: HELD_NOTE }] },
   ],
   ['was stopped', { turn: turn({ status: 'interrupted', error: 'Stopped.' }) }, { paused: true }],

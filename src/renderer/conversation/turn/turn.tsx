@@ -6,8 +6,8 @@ import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
 import { ActivityCards } from '../activity/activity-cards.tsx'
 import { isBusy } from '../activity/item-result.ts'
-import { LiveActivity } from '../activity/live-activity.tsx'
-import { ProcessDisclosure } from '../activity/process-disclosure.tsx'
+import { liveStatusFor } from '../activity/live-status.ts'
+import { TurnActivity } from '../activity/turn-activity.tsx'
 import { MarkdownHostContext } from '../markdown/markdown-host.ts'
 import { WidgetHostProvider } from '../markdown/widgets/widget-host.ts'
 import { AgentMessage } from '../message/agent-message.tsx'
@@ -19,6 +19,7 @@ import { deriveTurnEnding, type TurnFacts } from './turn-ending.ts'
 import { type FooterActions, TurnFooter } from './turn-footer.tsx'
 import { TurnFrame } from './turn-frame.tsx'
 import { deriveTurnView, type TurnView } from './turn-view.ts'
+import { useGrows } from './use-grows.ts'
 import { useSecondTick } from './use-second-tick.ts'
 
 /** All but `items` are compared by identity: one inline function here, and the turn redraws on every word. */
@@ -47,13 +48,13 @@ const SKIPPED_OFF_SCREEN = '[content-visibility:auto] [overflow-clip-margin:32px
 
 export const Turn = memo(function Turn(props: TurnProps) {
   const { turnId, items, turn, isLastTurn = false, showActivityCards = true, cwd, conversationId } = props
-  const { onOpenFile, onFollowUp } = props
+  const { onOpenFile, onFollowUp, openQuestion } = props
   const now = useSecondTick(isBusy(turn?.status))
   const view = useMemo(() => deriveTurnView(items, turn, now), [items, turn, now])
   const host = useMemo(() => ({ isLastTurn, onOpenFile }), [isLastTurn, onOpenFile])
   const { checkpoints, receipt, followUps, ...footer } = deriveTurnEnding(view, props)
-  const answer = view.finalResponse
-  const work = { groups: view.workSteps, reasoning: view.reasoning, cwd }
+  const { isRunning, answer } = view
+  const grows = useGrows(answer?.text.length ?? 0)
 
   return (
     <WidgetHostProvider value={host}>
@@ -73,21 +74,18 @@ export const Turn = memo(function Turn(props: TurnProps) {
             </TurnFrame>
           ))}
           <TurnFrame>
-            {view.isRunning && !answer ? (
-              <LiveActivity
-                {...work}
-                label={view.liveStatus}
-                durationMs={view.durationMs}
-                isUsingBrowser={view.isUsingBrowser}
-              />
-            ) : (
-              <ProcessDisclosure
-                {...work}
-                thinkingMs={view.thinkingMs}
-                endedEarly={view.endedEarly}
-                durationMs={receipt ? undefined : view.durationMs}
-              />
-            )}
+            <TurnActivity
+              // The steps that were in sight when it ended are folded once another turn has begun.
+              key={String(isLastTurn)}
+              {...view}
+              liveStatus={liveStatusFor(items, {
+                asksPerson: openQuestion === 'live',
+                isWriting: grows && answer !== undefined,
+              })}
+              isAnswered={openQuestion === undefined}
+              durationMs={receipt ? undefined : view.durationMs}
+              cwd={cwd}
+            />
           </TurnFrame>
           {showActivityCards && (
             <ActivityCards
@@ -99,10 +97,11 @@ export const Turn = memo(function Turn(props: TurnProps) {
           {answer && (
             <TurnFrame>
               <AgentMessage
+                key={answer.id}
                 id={answer.id}
                 text={answer.text}
                 citations={answer.citations}
-                isStreaming={view.isRunning}
+                isStreaming={isRunning}
                 cwd={cwd}
               />
             </TurnFrame>
@@ -167,14 +166,14 @@ function Request({
 
   const canEdit = isLastTurn && !view.isRunning && view.steeringMessages.length === 0
   return (
-    // The last turn keeps room for the button from its start, so that nothing moves when it ends.
-    <TurnFrame className={cn('group/request relative', isLastTurn && 'pb-3.5')}>
+    <TurnFrame className="group/request relative">
       <UserMessage id={message.id} parts={message.parts} cwd={cwd} />
       {canEdit && onEditUserMessage && (
         <Button
           variant="ghost"
           size="xs"
-          className="absolute right-6 -bottom-3 text-muted-foreground opacity-0 focus-visible:opacity-100 group-hover/request:opacity-100"
+          // It hangs over the line below, so that nothing moves when it appears.
+          className="absolute top-full right-6 z-10 bg-background text-muted-foreground opacity-0 focus-visible:opacity-100 group-hover/request:opacity-100"
           onClick={() => onEditUserMessage()}
         >
           <Pencil />

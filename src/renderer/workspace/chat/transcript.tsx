@@ -1,6 +1,7 @@
-import { Fragment, type ReactNode, useMemo } from 'react'
+import { Fragment, type ReactNode, useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { isWorking } from '../../../shared/daemon/threads.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { UserMessage } from '../../conversation/message/user-message.tsx'
 import type { OptimisticUserMessage } from '../../conversation/stream/thread-stream-store.ts'
@@ -8,6 +9,7 @@ import { bucketByTurn, type TurnBucket } from '../../conversation/stream/turn-bu
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { Turn } from '../../conversation/turn/turn.tsx'
 import { TurnFrame } from '../../conversation/turn/turn-frame.tsx'
+import { usePendingApprovals } from '../../foundation/approvals/index.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
@@ -33,10 +35,13 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
   const { snapshot } = stream
   const navigate = useNavigate()
   const { openSettings } = useStableActions({ openSettings: () => navigate('/customize/connections') })
+  const questions = usePendingApprovals(Boolean(conversation.threadId))
   const buckets = useMemo(() => bucketByTurn(snapshot), [snapshot])
   const firstDrawn = useNewestFirst(buckets.length)
   const cwd = conversation.workspacePath ?? undefined
   const last = buckets.at(-1)
+  const [openedDelivered, setOpenedDelivered] = useState<boolean>()
+  if (openedDelivered === undefined && snapshot.version > 0) setOpenedDelivered(isDelivered(last, mission))
 
   const ofLastTurn = {
     isLastTurn: true,
@@ -64,7 +69,7 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
       ))
 
   return (
-    <ScrollingColumn scroll={scroll} atBottom={isDelivered(last, mission)}>
+    <ScrollingColumn scroll={scroll} atBottom={openedDelivered}>
       {snapshot.version === 0 && <Preparing />}
       {buckets.map(
         (bucket, index) =>
@@ -75,6 +80,7 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
                 {...bucket}
                 conversationId={conversation.id}
                 cwd={cwd}
+                openQuestion={openQuestionOf(bucket.turnId, questions)}
                 priorCheckpoint={buckets[index - 1]?.items.findLast(
                   item => item.type === 'missionCheckpoint',
                 )}
@@ -93,14 +99,25 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
 const startOf = (bucket: TurnBucket | undefined, otherwise: number): number =>
   bucket?.turn?.startedAt ?? bucket?.items[0]?.createdAt ?? otherwise
 
+function openQuestionOf(
+  turnId: string,
+  questions: readonly PresentedApproval[],
+): 'live' | 'held' | undefined {
+  const question = questions.find(question => question.turnId === turnId)
+  return question && (question.held ? 'held' : 'live')
+}
+
 /**
  * The column is placed by the width of the container around the scroller, as the composer below it is. A scroll bar
  * then only covers some of its padding, and neither narrows nor shifts it.
  */
 function ScrollingColumn(props: {
   scroll: PinnedScroll
-  /** A short finished task sits at the bottom, where its receipt is next to the composer. */
-  atBottom: boolean
+  /**
+   * A short task that was finished when it was opened sits at the bottom, where its receipt is next to the composer.
+   * One that finishes later stays where it is.
+   */
+  atBottom: boolean | undefined
   children: ReactNode
 }) {
   return (

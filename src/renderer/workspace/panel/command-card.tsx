@@ -6,11 +6,16 @@ import { ResultDisclosure } from './result-disclosure.tsx'
 import { StatusMark } from './status-mark.tsx'
 
 const VERBS: Record<ItemStatus, string> = {
-  pending: 'Running',
+  pending: 'Waiting',
   running: 'Running',
   failed: 'Failed',
   interrupted: 'Stopped',
   completed: 'Ran',
+}
+
+function lineWithoutOutcome(status: ItemStatus): string {
+  if (status === 'pending') return 'Nothing has run yet.'
+  return status === 'running' ? 'Still running…' : 'Nothing was reported back.'
 }
 
 export const CommandCard = memo(function CommandCard({ item }: { item: CommandExecutionItem }) {
@@ -18,7 +23,6 @@ export const CommandCard = memo(function CommandCard({ item }: { item: CommandEx
   const output = [stdoutTail, stderrTail].filter(Boolean).join('\n')
   // The summary is what the model read: how the command ended, and then its output once more.
   const outcome = resultSummary?.split(/\nstd(?:out|err):\n/, 1)[0]
-  const running = status === 'running' || status === 'pending'
   const summary = (
     <>
       <span className="font-medium">{VERBS[status]}</span>
@@ -36,7 +40,7 @@ export const CommandCard = memo(function CommandCard({ item }: { item: CommandEx
         </ScrollBox>
       )}
       <p className="wrap-anywhere select-text whitespace-pre-line p-3 text-muted-foreground text-xs">
-        {outcome || (running ? 'Still running…' : 'Nothing was reported back.')}
+        {outcome || lineWithoutOutcome(status)}
       </p>
     </ResultDisclosure>
   )

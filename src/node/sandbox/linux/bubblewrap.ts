@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { inFolder } from '../../path-guard/in-folder.ts'
 import { contains } from '../../path-guard/path-guard.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
+import { TRIAL, whyBwrapFails } from './bwrap-trial.mjs'
 import { fromBytePath, realPath, toBytePath } from './byte-paths.ts'
 import { findCredentials, type Hidden, locate } from './hidden-files.ts'
-import { BWRAP, maskingOf, outermost, SEALED } from './masks.ts'
+import { BWRAP, maskingOf, outermost } from './masks.ts'
 import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
-import { whyBwrapFails } from './why-bwrap-fails.mjs'
 
 /**
  * The profile's policy on Linux: the command gets a file system that holds nothing but what it may use, and what
@@ -115,9 +115,8 @@ let hasStarted = false
 export async function whyNoBubblewrap(): Promise<string | undefined> {
   if (hasStarted) return undefined
   if (!canFilterSyscalls) return `commands cannot be confined on ${process.arch}`
-  const args = [...ISOLATION, ...(await systemFolders()), ...SEALED, '--remount-ro', '/', '--', '/bin/true']
   const complaint = await new Promise<string | undefined>(resolve => {
-    execFile(BWRAP, args, { env: {}, timeout: 10_000 }, (error, _stdout, stderr) => {
+    execFile(BWRAP, TRIAL, { env: {}, timeout: 10_000 }, (error, _stdout, stderr) => {
       if (error === null) resolve(undefined)
       else resolve(error.code === 'ENOENT' ? '' : stderr || error.message)
     })

@@ -62,7 +62,7 @@ const MAX_BWRAP_MASKS = 60
 const AS_ROOT = ['--uid', '0', '--gid', '0', '--cap-add', 'CAP_SYS_ADMIN', '--cap-add', 'CAP_SETFCAP']
 
 /** No nested user namespaces, and a read-only /proc: otherwise root could write the machine's settings in /proc/sys. */
-export const SEALED = ['--disable-userns', '--remount-ro', '/proc']
+const SEALED = ['--disable-userns', '--remount-ro', '/proc']
 
 /**
  * Makes a file that nobody can open for each one that is to be covered. Size and time are the same, by which git sees

@@ -91,7 +91,7 @@ test('every setting is saved, and shows again after a relaunch', async () => {
   }
 })
 
-test('a change that cannot be saved is taken back, and said so in view', async () => {
+test('a change that cannot be saved is taken back, but for a text, and said so in view', async () => {
   const { page, root } = await openSettings()
   const mend = breakSettingsFile(root)
   const banner = page.getByRole('alert').filter({ hasText: 'The last settings change could not be saved.' })
@@ -102,7 +102,9 @@ test('a change that cannot be saved is taken back, and said so in view', async (
   expect(await toggle(page, 'Search the web').isChecked()).toBe(true)
   await instructions(page).fill('Be brief.')
   await instructions(page).blur()
-  await expect.poll(() => instructions(page).inputValue()).toBe('')
+  await button(page, 'Lite').click()
+  await banner.waitFor()
+  expect(await instructions(page).inputValue()).toBe('Be brief.')
 
   mend()
   await button(page, 'Lite').click()
@@ -165,10 +167,13 @@ test('the data is exported, and deleting it all starts the first run again; a ru
   await successor.page.getByText('Closing your Orvo account is still waiting on a connection').waitFor()
 })
 
-test('instructions are kept when a shortcut changes the screen in the middle of typing', async () => {
+test('instructions are saved in a pause of typing, and when a shortcut changes the screen in its middle', async () => {
   const orvo = await openSettings()
+  const stored = async () => (await orvo.query<IpcSettings>('settings.get')).agent.instructions
   await instructions(orvo.page).fill('Be brief.')
-  await instructions(orvo.page).press('ControlOrMeta+n')
+  await expect.poll(stored).toBe('Be brief.')
+  await orvo.page.keyboard.type(' Be kind.')
+  await orvo.page.keyboard.press('ControlOrMeta+n')
   await expect.poll(() => routeOf(orvo.page)).toBe('/')
-  await expect.poll(() => orvo.query('settings.get')).toMatchObject({ agent: { instructions: 'Be brief.' } })
+  await expect.poll(stored).toBe('Be brief. Be kind.')
 })

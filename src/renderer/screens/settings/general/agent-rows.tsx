@@ -45,7 +45,6 @@ export function AgentRows({ settings: { agent, model }, saving, onChange }: Agen
         }
       />
       <InstructionsRow
-        key={agent.instructions}
         stored={agent.instructions}
         onSave={instructions => onChange({ agent: { instructions } })}
       />

@@ -1,12 +1,13 @@
-import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { COPY } from '../../../foundation/copy/index.ts'
 import { Textarea } from '../../../foundation/kit/fields/textarea.tsx'
 import { SettingsRow } from '../../../foundation/kit/sections/settings-row.tsx'
 
 const { title, description, placeholder } = COPY.customize.sections.settings.rows.instructions
 const MAX_LENGTH = 20_000
+const TYPING_PAUSE_MS = 500
 
-/** The standing instructions. They are saved when the person leaves the field. */
+/** The standing instructions. They are saved in a pause of typing, and when the person leaves the field. */
 export function InstructionsRow({
   stored,
   onSave,
@@ -14,18 +15,19 @@ export function InstructionsRow({
   stored: string
   onSave: (instructions: string) => void
 }) {
-  const [draft, setDraft] = useState(stored)
-  const field = useRef<HTMLTextAreaElement>(null)
-  const save = () => draft !== stored && onSave(draft)
+  // Until something is typed. After that it shows what was typed, also when that could not be saved.
+  const [typed, setTyped] = useState<string>()
+  const save = () => typed !== undefined && typed !== stored && onSave(typed)
 
-  // A shortcut can change the screen while the field has the focus, and a removed field gets no blur event.
-  const saveOnRemoval = useEffectEvent(save)
-  useLayoutEffect(() => {
-    const element = field.current
-    return () => {
-      if (element === document.activeElement) saveOnRemoval()
-    }
-  }, [])
+  const saveTyped = useEffectEvent(save)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every key begins the pause anew.
+  useEffect(() => {
+    const pause = setTimeout(saveTyped, TYPING_PAUSE_MS)
+    return () => clearTimeout(pause)
+  }, [typed])
+
+  // A shortcut can change the screen in the middle of typing, and a removed field gets no blur event.
+  useLayoutEffect(() => () => void saveTyped(), [])
 
   return (
     <SettingsRow
@@ -33,14 +35,13 @@ export function InstructionsRow({
       description={description}
       note={
         <Textarea
-          ref={field}
           aria-label={title}
           placeholder={placeholder}
           minRows={2}
           maxRows={8}
           maxLength={MAX_LENGTH}
-          value={draft}
-          onChange={event => setDraft(event.target.value)}
+          value={typed ?? stored}
+          onChange={event => setTyped(event.target.value)}
           onBlur={save}
           onKeyDown={event => {
             if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return

@@ -12,6 +12,7 @@ export function Input({ className, ...props }: Styled<Primitive.Props>) {
   return (
     <Primitive
       data-slot="input"
+      dir="auto"
       className={cn(FIELD, 'h-9 file:inline-flex file:h-7 file:border-0 file:font-medium', className)}
       {...props}
     />

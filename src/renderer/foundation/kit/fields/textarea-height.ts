@@ -34,6 +34,7 @@ const HIDDEN_TEXTAREA_STYLE =
 
 export interface SizingData {
   sizingStyle: string
+  width: number
   /** Top and bottom together, as for the border. */
   paddingSize: number
   borderSize: number
@@ -47,6 +48,7 @@ export function getSizingData(element: HTMLElement): SizingData | undefined {
   const sum = (top: string, bottom: string) => Number.parseFloat(top) + Number.parseFloat(bottom) || 0
   return {
     sizingStyle: SIZING_STYLE.map(name => `${name}:${style.getPropertyValue(name)}`).join(';'),
+    width: Number.parseFloat(style.width),
     paddingSize: sum(style.paddingTop, style.paddingBottom),
     borderSize: sum(style.borderTopWidth, style.borderBottomWidth),
     borderBox: style.boxSizing === 'border-box',
@@ -54,7 +56,7 @@ export function getSizingData(element: HTMLElement): SizingData | undefined {
 }
 
 export function calculateNodeHeight(
-  { sizingStyle, paddingSize, borderSize, borderBox }: SizingData,
+  { sizingStyle, width, paddingSize, borderSize, borderBox }: SizingData,
   text: string,
   minRows: number,
   maxRows: number,
@@ -65,7 +67,9 @@ export function calculateNodeHeight(
     clone.value = value
     return clone.scrollHeight - paddingSize
   }
-  const textHeight = contentHeight(text)
+  // Laying out a long text takes far longer than all else that a key causes. No character is narrower than a pixel, so
+  // this many fill the highest field.
+  const textHeight = contentHeight(text.slice(0, maxRows * width))
   const rowHeight = contentHeight('x')
   const atLeast = Math.max(textHeight, rowHeight * Math.max(minRows, 1))
   const height = Number.isFinite(maxRows) ? Math.min(atLeast, rowHeight * maxRows) : atLeast

@@ -55,6 +55,7 @@ export function Textarea({
       ref={field}
       data-slot="textarea"
       rows={minRows}
+      dir="auto"
       className={cn(FIELD, 'block min-h-16 resize-none py-2', className)}
       {...props}
     />

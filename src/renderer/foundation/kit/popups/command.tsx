@@ -58,6 +58,7 @@ export function CommandInput({ className, ...props }: ComponentProps<typeof Prim
       <Search className="size-4 opacity-50" />
       <Primitive.Input
         data-slot="command-input"
+        dir="auto"
         className={cn(
           'size-full text-sm outline-none disabled:cursor-not-allowed disabled:opacity-50',
           className,

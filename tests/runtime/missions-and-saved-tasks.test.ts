@@ -139,6 +139,23 @@ test('each run of a saved task is a new task, and its history tells how it ended
   expect(await outcomes()).toEqual(['completed', 'interrupted', 'failed'])
 })
 
+test('a run in which the person writes is attended from then on', async () => {
+  const orvo = await startRuntime()
+  const { approvals, conversations, savedTasks, threads } = orvo.services
+  const { settings } = orvo.runtime
+  await settings.update({ agent: { ...settings.get().agent, approvalPolicy: 'always' } })
+  const source = await orvo.createTask()
+  const { id } = await savedTasks.save({ conversationId: source.id, instruction: 'Sum up' })
+  const command = [call('shell_command', { cmd: 'touch made.txt' })]
+  orvo.service.model(command, command)
+  const { conversationId } = await savedTasks.runNow(id)
+  await expect.poll(approvals.pending).toMatchObject([{ held: true, grantOffer: null }])
+  await expect.poll(() => conversations.get(conversationId)).toMatchObject({ status: 'idle' })
+  const parts = [{ v: 1, type: 'text', text: 'Go on' } as const]
+  await threads.send({ conversationId, clientMessageId: 'direction', parts })
+  await expect.poll(approvals.pending).toMatchObject([{ held: true }, { held: false, grantOffer: {} }])
+})
+
 test('a run whose task is deleted while it works does not stay open', async () => {
   const orvo = await startRuntime()
   const { savedTasks, conversations } = orvo.services

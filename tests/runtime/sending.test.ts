@@ -157,6 +157,26 @@ test('remembered facts travel when the model lacks them, and only then', async (
   })
 })
 
+test('a task that may know facts is told when the last one is forgotten, also after a relaunch', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ cwd: null })
+  const tells = async (text: string) => {
+    orvo.service.model([say('Yes.')])
+    await task.send('Hello.')
+    await task.idle()
+    return lastAsked(orvo.service).includes(text)
+  }
+  const forgotten = 'nothing is remembered'
+  expect(await tells(forgotten)).toBe(false)
+  expect(await tells(forgotten)).toBe(false)
+  const { path } = await orvo.services.memories.commit({ summary: 'Ada likes tea.' })
+  expect(await tells('Ada likes tea.')).toBe(true)
+  await orvo.relaunch(() => orvo.services.memories.remove({ path }))
+  expect(await tells(forgotten)).toBe(true)
+  expect(await tells(forgotten)).toBe(false)
+  expect(await tells('No workspace folder is attached to this task.')).toBe(true)
+})
+
 test('a killed daemon fails its turn with a sentence, and the queue goes on with the next one', async () => {
   const { createTask, service, services, killDaemon } = await startRuntime()
   const task = await createTask()

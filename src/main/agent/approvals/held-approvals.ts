@@ -64,10 +64,12 @@ export class HeldApprovals {
       log({ event: 'approval_hold_ceiling', threadId, requestId })
       return { decision: 'deny', reason: HOLD_UNAVAILABLE.ceiling }
     }
-    const card = { ...live, held: true, acceptDecisionsAfter: 0 }
+    let card = { ...live, held: true, acceptDecisionsAfter: 0 }
     const expiresAt = now() + HELD_EFFECT_TTL_MS
     try {
-      holdPendingEffect(db, { ...card, id: requestId, presented: card, expiresAt })
+      const { presented } = holdPendingEffect(db, { ...card, id: requestId, presented: card, expiresAt })
+      // Trust for a whole task is for people who are there. The stored card offers none.
+      if (reason === 'unattended') card = presented
     } catch (error) {
       log({ event: 'approval_hold_not_persisted', requestId, reason, detail: String(error) })
       return { decision: 'deny', reason: HOLD_UNAVAILABLE.notPersisted }

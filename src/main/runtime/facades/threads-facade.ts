@@ -1,3 +1,4 @@
+import { errMessage } from '../../../shared/err-message.ts'
 import type { ThreadsService } from '../../../shared/ipc/services.ts'
 import type { QueuedMessage } from '../../../shared/tasks/tasks.ts'
 import {
@@ -6,11 +7,13 @@ import {
   listThreads,
   type QueuedTurn,
   setThreadAttended,
+  threadForConversation,
 } from '../../db/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import type { ExecutionStreams } from '../events/execution-streams.ts'
 import type { Transcripts } from '../events/transcripts.ts'
+import { log } from '../logging.ts'
 import { assertWritable } from '../refusals.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
 import { requireThread, toThreadSummary } from '../tasks/thread-records.ts'
@@ -25,11 +28,29 @@ export interface ThreadsFacadeOptions {
   sender: MessageSender
   transcripts: Transcripts
   streams: ExecutionStreams
+  attendedByDefault: () => boolean
 }
 
 /** The work inside a task: its messages, its queue and its turns. */
 export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
   const { db, link, threads, approvals, sender, transcripts, streams } = options
+
+  function setAttended(threadId: string, attended: boolean): Promise<unknown> {
+    setThreadAttended(db, threadId, attended)
+    // Before the daemon is asked: trust for a whole task ends with the stored flag, whatever the daemon answers.
+    approvals.syncApprovalContext(threadId)
+    return link.request('thread/settings/update', { threadId, attended })
+  }
+
+  /** Whoever writes in a task that ran unattended is there from then on. Not awaited: messages must keep their order. */
+  function attend(conversationId: string): void {
+    const thread = threadForConversation(db, conversationId)
+    if (!thread || thread.attended || db.readOnly || !options.attendedByDefault()) return
+    setAttended(thread.id, true).catch(error =>
+      log.warn('thread.attend_failed', { threadId: thread.id, message: errMessage(error) }),
+    )
+  }
+
   return {
     async list({ cursor, ...filter }) {
       const rows = listThreads(db, { ...filter, updatedBefore: updatedBefore(cursor) })
@@ -56,14 +77,17 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
     },
     async setAttended({ threadId, attended }) {
       assertWritable(db)
-      setThreadAttended(db, threadId, attended)
-      // Before the daemon is asked: trust for a whole task ends with the stored flag, whatever the daemon answers.
-      approvals.syncApprovalContext(threadId)
-      await link.request('thread/settings/update', { threadId, attended })
+      await setAttended(threadId, attended)
       return transcripts.threadDetail(threadId)
     },
-    send: message => sender.send(message),
-    continue: continuation => sender.continue(continuation),
+    async send(message) {
+      if (message.source !== 'manager') attend(message.conversationId)
+      return sender.send(message)
+    },
+    async continue(continuation) {
+      attend(continuation.conversationId)
+      return sender.continue(continuation)
+    },
     interrupt: ({ conversationId }) => sender.interrupt(conversationId),
     undoChange: change => link.request('fileChange/undo', change),
     onItem: (threadId, listener) => streams.onThread(threadId, listener),

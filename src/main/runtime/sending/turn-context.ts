@@ -9,9 +9,13 @@ const PLATFORM =
  * What the model is told beside a message. It rides in that message and not in the system text, where a change
  * would cost the provider's cache of the whole history.
  */
-export const turnContext = (cwd: string, memories?: string, news?: string): Record<string, string> => ({
+export const turnContext = (
+  workspace: string | null,
+  memories?: string,
+  news?: string,
+): Record<string, string> => ({
   environment: [
-    workspaceLine(cwd),
+    workspaceLine(workspace),
     `Platform: ${PLATFORM}`,
     `Date: ${new Date().toISOString().slice(0, 10)}`,
     ...(news ? [news] : []),
@@ -19,9 +23,9 @@ export const turnContext = (cwd: string, memories?: string, news?: string): Reco
   ...(memories && { memories }),
 })
 
-function workspaceLine(cwd: string): string {
-  if (!cwd) return 'No workspace folder is attached to this task.'
+function workspaceLine(workspace: string | null): string {
+  if (workspace === null) return 'No workspace folder is attached to this task.'
   // To the agent's tools a missing folder looks like an empty one.
-  const gone = existsSync(cwd) ? '' : ' (this folder no longer exists: tell the person)'
-  return `Workspace root: ${cwd}${gone}`
+  const gone = existsSync(workspace) ? '' : ' (this folder no longer exists: tell the person)'
+  return `Workspace root: ${workspace}${gone}`
 }

@@ -1,7 +1,7 @@
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
 import type { Continuation, OutgoingMessage } from '../../../shared/ipc/services.ts'
-import { renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
+import { listMessages, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
 import { persistItem } from '../events/stored-messages.ts'
 import type { TaskEvents } from '../events/task-events.ts'
 import { attempt } from '../logging.ts'
@@ -16,7 +16,12 @@ export type TurnRequest =
 export interface TurnStarterOptions extends ThreadRestoration {
   threads: ThreadRegistry
   events: TaskEvents
+  /** Where tasks without a folder are stored to work. */
+  defaultWorkspace: string
 }
+
+const NO_FACTS =
+  'At present nothing is remembered about the person. Facts that you were given earlier in this task are forgotten: do not use them.'
 
 /** Asks the daemon for a turn. A message that the daemon already has starts nothing: its own turn is the answer. */
 export class TurnStarter {
@@ -47,13 +52,16 @@ export class TurnStarter {
   }
 
   async #request({ id: threadId, cwd }: ThreadRecord, request: TurnRequest): Promise<TurnRecord> {
-    const { client } = this.#options.link
+    const { db, link, defaultWorkspace } = this.#options
+    const { client } = link
     const isContinuation = 'turnId' in request
     // A turn that is replaced takes the facts along that it brought.
     if (isContinuation || request.replaceFromTurnId) this.#injectedMemories.delete(threadId)
-    const memories = this.#changedMemories(threadId)
+    const facts = attempt('memory.context_failed', () => renderRememberedFacts(db) ?? NO_FACTS)
+    const memories = facts === this.#knownFacts(threadId, request.conversationId) ? undefined : facts
+    const workspace = cwd === defaultWorkspace ? null : cwd
     const { clientMessageId } = request
-    const additionalContext = turnContext(cwd, memories, isContinuation ? request.news : undefined)
+    const additionalContext = turnContext(workspace, memories, isContinuation ? request.news : undefined)
     const common = { threadId, clientMessageId, additionalContext }
     const { turn } = isContinuation
       ? await client.request('turn/continue', { ...common, turnId: request.turnId })
@@ -63,13 +71,14 @@ export class TurnStarter {
           replaceFromTurnId: request.replaceFromTurnId,
         })
     if (turn.status !== 'running') await this.#storeMessagesOf(turn, request.conversationId)
-    else if (memories) this.#injectedMemories.set(threadId, memories)
+    else if (facts) this.#injectedMemories.set(threadId, facts)
     return turn
   }
 
-  #changedMemories(threadId: string): string | undefined {
-    const facts = attempt('memory.context_failed', () => renderRememberedFacts(this.#options.db))
-    return facts === this.#injectedMemories.get(threadId) ? undefined : facts
+  /** Undefined when it is not known any more, as after a relaunch. A new task knows of none. */
+  #knownFacts(threadId: string, conversationId: string): string | undefined {
+    const isNew = listMessages(this.#options.db, conversationId, { limit: 1 }).length === 0
+    return this.#injectedMemories.get(threadId) ?? (isNew ? NO_FACTS : undefined)
   }
 
   /** The daemon tells nothing of a turn that it had already, and we may have died before we heard of it. */

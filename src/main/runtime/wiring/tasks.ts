@@ -35,12 +35,17 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
   const shared = { db, link, model, threads, events, streams, approvals, hostState, transcripts }
   const sender = new MessageSender({
     ...shared,
+    defaultWorkspace: paths.workspace,
     checkAttachments: files.checkAttachments,
     checkWorkspace: cwd => isolatedTasks.assertWorkspacePresent(cwd),
   })
   stopSpecialistsWithTheirLeader({ db, threads, events, sender })
   continueAfterHandBack({ ...shared, sender })
-  const threadService = threadsFacade({ ...shared, sender })
+  const threadService = threadsFacade({
+    ...shared,
+    sender,
+    attendedByDefault: () => settingsView.get().agent.attendedByDefault,
+  })
   const conversations = conversationsFacade({
     ...shared,
     tools,

@@ -73,13 +73,14 @@ async function seed({ path, tasks }: Home, played: PlayedTask, count: number): P
 async function measure(many: Home, few: Home) {
   const runs: { many: Figures; few: Figures }[] = []
   for (let round = 0; round < ROUNDS; round++) runs.push({ few: await use(few), many: await use(many) })
-  const medians = (name: keyof Figures) => ({
-    figure: median(runs.map(run => run.many[name])),
-    base: median(runs.map(run => run.few[name])),
-  })
-  return Object.fromEntries(NAMES.map(name => [name, medians(name)])) as Record<
+  const figures = (name: keyof Figures) => {
+    // What happens once a day, such as clearing out old records, comes with the first run alone.
+    const typical = name === 'stall' ? (values: number[]) => Math.max(...values) : median
+    return { figure: typical(runs.map(run => run.many[name])), base: typical(runs.map(run => run.few[name])) }
+  }
+  return Object.fromEntries(NAMES.map(name => [name, figures(name)])) as Record<
     keyof Figures,
-    ReturnType<typeof medians>
+    ReturnType<typeof figures>
   >
 }
 

@@ -18,6 +18,7 @@ import { startReadyOrvo } from '../../tests/harness/ready-orvo.ts'
 const TURNS = 20
 const FILES = 3
 const AUDIT_ROWS = 50
+const YEAR_MS = 365 * 24 * 60 * 60 * 1000
 const ID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
 
 /** What a task has left behind that the application itself has worked through. */
@@ -52,8 +53,8 @@ export async function playTask(home: string): Promise<PlayedTask> {
 }
 
 /**
- * Adds tasks to a data folder that the application has made and does not use now, and returns their ids. In each of
- * them the played task has happened `times` over.
+ * Adds a year of tasks to a data folder that the application has made and does not use now, and returns their ids. In
+ * each of them the played task has happened `times` over.
  */
 export async function seedTasks(
   root: string,
@@ -63,26 +64,21 @@ export async function seedTasks(
   const db = openDb({ path: join(root, 'app.sqlite') })
   const files = new ArtifactStore(join(root, 'artifacts'), join(root, 'artifact-reveals'))
   const ids = Array.from({ length: count }, () => uuidv7())
-  for (const conversationId of ids) {
+  for (const [index, conversationId] of ids.entries()) {
     const threadId = uuidv7()
-    startConversation(db, {
-      id: conversationId,
-      threadId,
-      title: `Task ${conversationId}`,
-      cwd: root,
-      createdByEntityId: LOCAL_USER_ID,
-      userEntityId: LOCAL_USER_ID,
-      agentEntityId: LOCAL_AGENT_ID,
-    })
+    const at = Date.now() - Math.floor(YEAR_MS * (1 - index / count))
+    const members = { userEntityId: LOCAL_USER_ID, agentEntityId: LOCAL_AGENT_ID }
+    const task = { id: conversationId, threadId, title: `Task ${conversationId}`, cwd: root }
+    startConversation(db, { ...task, ...members, createdByEntityId: LOCAL_USER_ID }, at)
     for (let time = 0; time < times; time++) {
       const renewed = withNewIds([played.conversationId, conversationId], [played.threadId, threadId])
       appendFileSync(rolloutFile(join(root, 'rollouts'), threadId), renewed(played.log), { mode: 0o600 })
       for (const { id, turnId, authorId, parts } of played.messages) {
         const said = { id: renewed(id), turnId: turnId && renewed(turnId), authorId, parts }
-        appendMessage(db, { ...said, conversationId, threadId })
+        appendMessage(db, { ...said, conversationId, threadId }, at)
       }
     }
-    for (let row = 0; row < AUDIT_ROWS; row++) appendAudit(db, { ...AUDIT_ENTRY, threadId })
+    for (let row = 0; row < AUDIT_ROWS; row++) appendAudit(db, { ...AUDIT_ENTRY, threadId, at })
     for (let file = 0; file < FILES; file++) {
       const content = `# Note ${file} of ${conversationId}`
       const origin = { conversationId, producerTurnId: null, sourceReferences: [] }

@@ -59,7 +59,7 @@ async function start() {
     async relaunch() {
       await host.restart()
       approvals = launch()
-      approvals.hydrateApprovalContexts([threadId])
+      approvals.hydrateApprovalContexts()
     },
   }
 }

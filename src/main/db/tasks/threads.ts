@@ -96,6 +96,9 @@ export function getThreadForMember(
 export const threadForConversation = (db: DbHandle, conversationId: string): ThreadRecord | undefined =>
   getThreadForMember(db, conversationId, LOCAL_AGENT_ID)
 
+export const unattendedThreadIds = (db: DbHandle): string[] =>
+  db.all('SELECT id FROM threads WHERE attended = 0').map(row => reqText(row, 'id'))
+
 /** The working folders that the person chose: of the tasks they started, archived ones too, and of saved tasks. */
 export const foldersChosenByPerson = (db: DbHandle): string[] =>
   db

@@ -79,7 +79,7 @@ test('what was approved later may run until the message that asks for it has had
 test('a launch knows which tasks nobody watches', async () => {
   setThreadAttended(stores.app, THREAD, false)
   const { approvals, ask, calls } = launch()
-  approvals.hydrateApprovalContexts([THREAD])
+  approvals.hydrateApprovalContexts()
   expect(await ask()).toMatchObject({ decision: 'hold' })
   expect(calls.filter(([name]) => name === 'notices.show')).toEqual([])
 })

@@ -6,7 +6,13 @@ import type { AgentLog } from '../../agent/agent-log.ts'
 import { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import { describeAction } from '../../agent/approvals/displayed-action.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
-import { type DbHandle, enqueueQueuedTurn, getThread, listQueuedTurns } from '../../db/index.ts'
+import {
+  type DbHandle,
+  enqueueQueuedTurn,
+  getThread,
+  listQueuedTurns,
+  unattendedThreadIds,
+} from '../../db/index.ts'
 import type { TaskEvents } from '../events/task-events.ts'
 import { log } from '../logging.ts'
 import { ApprovalCards } from './approval-cards.ts'
@@ -58,8 +64,9 @@ export class Approvals {
   }
 
   /** Brings back what earlier runs left waiting. */
-  hydrateApprovalContexts(threadIds: Iterable<string>): void {
-    for (const threadId of threadIds) this.syncApprovalContext(threadId)
+  hydrateApprovalContexts(): void {
+    // The others need no context: a thread without one counts as attended.
+    for (const threadId of unattendedThreadIds(this.#db)) this.syncApprovalContext(threadId)
     this.bridge.hydrateHolds(threadId => this.#conversationForThread(threadId) !== undefined)
   }
 

@@ -69,7 +69,7 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
   })
   bindMissions(missionLoop, events, platform.power)
   // Only now: a Mission has to hear when the card that it waits for has expired.
-  if (!db.readOnly) approvals.hydrateApprovalContexts(threads.ids())
+  if (!db.readOnly) approvals.hydrateApprovalContexts()
 
   return {
     ...context,

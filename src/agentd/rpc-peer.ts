@@ -1,3 +1,4 @@
+import { awakeTimeout } from '../node/awake-timeout.ts'
 import type {
   DaemonNotifications,
   DaemonRequests,
@@ -86,10 +87,10 @@ export class RpcPeer implements HostLink {
       const fail = (code: number, message: string) => this.#take(id)?.reject(new RpcCallError(code, message))
       const onAbort = () => fail(RpcError.Interrupted, `"${method}" aborted`)
       const onTimeout = () => fail(RpcError.Internal, `"${method}" timed out after ${timeoutMs}ms`)
-      const timer = timeoutMs > 0 ? setTimeout(onTimeout, timeoutMs).unref() : undefined
+      const timer = timeoutMs > 0 ? awakeTimeout(timeoutMs, onTimeout) : undefined
       signal?.addEventListener('abort', onAbort, { once: true })
       const cleanup = () => {
-        clearTimeout(timer)
+        timer?.cancel()
         signal?.removeEventListener('abort', onAbort)
       }
       this.#pending.set(id, { method, resolve: resolve as PendingRequest['resolve'], reject, cleanup })

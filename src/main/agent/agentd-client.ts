@@ -1,3 +1,4 @@
+import { type AwakeTimeout, awakeTimeout } from '../../node/awake-timeout.ts'
 import { BRAND } from '../../shared/brand.ts'
 import type {
   ClientCapabilities,
@@ -43,7 +44,7 @@ export interface AgentdClientOptions {
 interface PendingRequest {
   resolve: (result: unknown) => void
   reject: (error: unknown) => void
-  timer: NodeJS.Timeout
+  timer: AwakeTimeout
 }
 
 type Listener = (params: never) => void
@@ -129,10 +130,10 @@ export class AgentdClient {
     if (!transport) return Promise.reject(new AgentdUnavailableError())
     const id = this.#nextId++
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
+      const timer = awakeTimeout(timeoutMs, () => {
         const message = `agentd did not answer ${method} in time`
         this.#take(id)?.reject(new RpcCallError(RpcError.Internal, message))
-      }, timeoutMs)
+      })
       this.#pending.set(id, { resolve: resolve as PendingRequest['resolve'], reject, timer })
       try {
         transport.write(encode({ jsonrpc: '2.0', id, method, params }))
@@ -227,7 +228,7 @@ export class AgentdClient {
   #take(id: RpcId): PendingRequest | undefined {
     const request = this.#pending.get(id)
     this.#pending.delete(id)
-    clearTimeout(request?.timer)
+    request?.timer.cancel()
     return request
   }
 }

@@ -73,6 +73,7 @@ test('a first try that fails ends up as a good start once the daemon is back', a
   await expect(runtime.start()).rejects.toThrow()
   await expect(runtime.start()).rejects.toThrow()
   await expect.poll(() => seen.at(-1)?.state).toBe('healthy')
+  expect(seen.map(({ state }) => state)).not.toContain('failed')
   // What follows a good start has run too.
   await expect
     .poll(() => db.app.all("SELECT 1 FROM audit_control WHERE key = 'retention_swept_at'"))
@@ -95,7 +96,7 @@ test('a request from a page that has loaded before the start waits for the daemo
 test('a retry does not wait for the next restart', async () => {
   const { runtime } = await startWith(failing(2))
   await expect(runtime.start()).rejects.toThrow()
-  expect(await runtime.services.system.retryRuntime()).toMatchObject({ state: 'failed' })
+  expect(await runtime.services.system.retryRuntime()).toMatchObject({ state: 'starting' })
   expect(await runtime.services.system.retryRuntime()).toEqual({ state: 'healthy', message: null })
   await runtime.stop()
 })

@@ -74,7 +74,7 @@ export class UtilityAgentdSupervisor {
   /** Joins a start that is under way, and takes the place of a restart that still waits. */
   async start(): Promise<void> {
     if (!this.#child) {
-      clearTimeout(this.#nextRestart)
+      this.#cancelRestart()
       this.#stopping = false
       this.#restarts = 0
       this.#launch(false)
@@ -91,7 +91,7 @@ export class UtilityAgentdSupervisor {
 
   async stop(): Promise<void> {
     this.#stopping = true
-    clearTimeout(this.#nextRestart)
+    this.#cancelRestart()
     const child = this.#child
     if (!child) return
     const ended = new Promise(resolve => child.once('ended', resolve))
@@ -107,6 +107,11 @@ export class UtilityAgentdSupervisor {
       this.#child = undefined
     }
     this.#options.client.detach(new AgentdUnavailableError('The agent runtime is shutting down.'))
+  }
+
+  /** Whether another daemon will follow by itself. */
+  get isRestartDue(): boolean {
+    return this.#nextRestart !== undefined
   }
 
   noteTurnStarted(threadId: string, turnId: string): void {
@@ -146,7 +151,10 @@ export class UtilityAgentdSupervisor {
     try {
       await client.initialize(INITIALIZE_TIMEOUT_MS)
     } catch (error) {
+      const ended = new Promise(resolve => child.once('ended', resolve))
       child.kill()
+      // Only its end tells whether another one follows.
+      if (this.#child === child) await ended
       throw error
     }
     log({ event: 'agentd_started', pid: child.pid, restart })
@@ -211,7 +219,13 @@ export class UtilityAgentdSupervisor {
     onCrash({ code, interrupted, willRestart, restartInMs })
   }
 
+  #cancelRestart(): void {
+    clearTimeout(this.#nextRestart)
+    this.#nextRestart = undefined
+  }
+
   async #restart(): Promise<void> {
+    this.#nextRestart = undefined
     this.#restarts++
     try {
       this.#launch(true)

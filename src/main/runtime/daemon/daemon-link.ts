@@ -74,7 +74,7 @@ export class DaemonLink {
       },
       log: logTo('agentd.supervisor'),
       onCrash: report => this.#onCrash(report),
-      onRestartFailed: error => this.health.set('failed', errMessage(error)),
+      onRestartFailed: error => this.#onStartFailed(error),
       onReady: report => this.#onReady(report),
     })
     this.client.on('turn/started', ({ threadId, turn }) => this.supervisor.noteTurnStarted(threadId, turn.id))
@@ -167,11 +167,15 @@ export class DaemonLink {
       // A retry may find the daemon running, with only the steps after the link still to do.
       if (this.client.handshake) this.#announceReady()
     } catch (error) {
-      this.health.set('failed', errMessage(error))
+      this.#onStartFailed(error)
       throw error
     } finally {
       this.#isStarting = false
     }
+  }
+
+  #onStartFailed(error: unknown): void {
+    if (!this.supervisor.isRestartDue) this.health.set('failed', errMessage(error))
   }
 
   async #onReady({ restart, recoversStart }: ReadyReport): Promise<void> {

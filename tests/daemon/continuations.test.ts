@@ -75,19 +75,21 @@ test('a request that a stop cut short is not taken for a new one, and its files 
   expect(asked.map(({ parts }) => parts)).toEqual([input, input])
 })
 
-test('what an edited message has left behind is told to the attempt that first reaches the model', async () => {
-  const { host, threadId, text, goOn } = await start()
-  host.model([say('Hello.')], [edit(), call('shell_command', { cmd: 'true' })], [say('Done.')], down, down)
-  await host.run(threadId, 'Hi.')
-  const first = await host.run(threadId, 'Work.')
-  const second = await host.run(threadId, 'Work well.', { replaceFromTurnId: first.id })
+test('an edited message takes back all that was done for it, and the first attempt to reach the model hears of the rest', async () => {
+  const { host, threadId, text, goOn, turns } = await start()
+  host.model([say('Hello.')], [edit()], down, [call('shell_command', { cmd: 'true' })], [say('Done.')], down)
+  const greeting = await host.run(threadId, 'Hi.')
+  const continued = await goOn(await host.run(threadId, 'Work.'))
+  expect(text()).toBe('after\n')
+  const edited = await host.run(threadId, 'Work well.', { replaceFromTurnId: continued.id })
   expect(text()).toBe('before\n')
-  const third = await host.run(threadId, 'Work better.', { replaceFromTurnId: second.id })
+  expect(await turns()).toEqual([greeting.id, edited.id])
+
   host.model([say('I see.')])
-  await goOn(third)
+  await goOn(edited)
   expect(host.history()).toEqual([
     ['user', 'Hi.'],
     ['assistant', 'Hello.'],
-    ['user', expect.stringContaining('Shell commands from that attempt already ran'), 'Work better.'],
+    ['user', expect.stringContaining('Shell commands from that attempt already ran'), 'Work well.'],
   ])
 })

@@ -185,7 +185,7 @@ test('a chatty command is logged in part, and a log that grew long is shortened 
   const before = open()
   const state = await before.start()
   const threadId = state.thread.id
-  rewindThread(before.store, state, { id: 'retried' })
+  rewindThread(before.store, state, ['retried'])
   state.thread = { ...state.thread, status: 'running' }
   before.store.publish(threadId, 'thread/status/changed', { threadId, status: 'running' })
   const chunk = 'x'.repeat(64 * 1024)

@@ -1,45 +1,38 @@
 import { type FileChangeItem, isAllowed, type ThreadItem } from '../../shared/daemon/thread-items.ts'
-import type { Leftovers, TurnRecord, UndoResult } from '../../shared/daemon/threads.ts'
+import type { Leftovers, UndoResult } from '../../shared/daemon/threads.ts'
 import type { ThreadState, ThreadStore } from '../contracts.ts'
 import { historyBefore } from '../threads/stored-history.ts'
 import { removeFrom } from '../threads/thread-state.ts'
 
-/** What a turn hands on to the one that takes its place. */
-export type Inheritance = Pick<TurnRecord, 'continues' | 'leftovers'>
-
-/** Takes the thread's latest turn out of the conversation. Its effects stay, and are the next turn's to undo. */
-export function rewindThread(
-  store: ThreadStore,
-  state: ThreadState,
-  { id: turnId, continues, leftovers: earlier }: Pick<TurnRecord, 'id'> & Inheritance,
-): Inheritance {
+/** Takes the thread's latest turns out of the conversation. Their effects stay, and are the next turn's to undo. */
+export function rewindThread(store: ThreadStore, state: ThreadState, turnIds: string[]): Leftovers {
   const threadId = state.thread.id
-  const items = [...state.items.values()].filter(item => item.turnId === turnId)
+  const [fromTurnId = ''] = turnIds
+  const items = [...state.items.values()].filter(item => turnIds.includes(item.turnId))
+  const earlier = turnIds.flatMap(id => state.turns.get(id)?.leftovers ?? [])
   const removedItemIds = items.map(({ id }) => id)
-  const removedTurnIds = [turnId]
-  const history = historyBefore(state.providerMessages, turnId)
+  const history = historyBefore(state.providerMessages, fromTurnId)
   store.publish(threadId, 'thread/rewound', {
     threadId,
-    fromTurnId: turnId,
-    removedTurnIds,
+    fromTurnId,
+    removedTurnIds: turnIds,
     removedItemIds,
-    keepsHistory: true,
+    keepsHistory: history.length > 0,
   })
-  removeFrom(state, removedTurnIds, removedItemIds)
+  removeFrom(state, turnIds, removedItemIds)
   state.providerMessages = history
-  const leftovers = {
+  return {
     fileChanges: [
-      ...(earlier?.fileChanges ?? []),
+      ...earlier.flatMap(({ fileChanges }) => fileChanges),
       ...items.filter(isApplied).map(({ changeSetId, paths }) => ({ changeSetId, paths })),
     ],
     ranCommands:
-      earlier?.ranCommands ||
+      earlier.some(({ ranCommands }) => ranCommands) ||
       items.some(item => item.type === 'commandExecution' && isAllowed(item.decision)),
     ranOtherTools:
-      earlier?.ranOtherTools ||
+      earlier.some(({ ranOtherTools }) => ranOtherTools) ||
       items.some(({ type }) => type === 'dynamicToolCall' || type === 'artifactCreated'),
   }
-  return { ...(continues && { continues }), leftovers }
 }
 
 const isApplied = (item: ThreadItem): item is FileChangeItem & { changeSetId: string } =>

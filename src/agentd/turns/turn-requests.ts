@@ -13,7 +13,7 @@ import { removeFrom } from '../threads/thread-state.ts'
 import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { isBare, wordsOf } from './continuation.ts'
 import { isDeclined } from './history-for-model.ts'
-import { type Inheritance, rewindThread } from './rewind.ts'
+import { rewindThread } from './rewind.ts'
 import { runTurn, type TurnServices } from './run-turn.ts'
 
 /** How long a stop waits for the turn to end. After that its processes are killed and nobody waits for it. */
@@ -24,6 +24,9 @@ export interface TurnRequestOptions extends TurnServices {
   /** Kills what the thread's commands left running, and forgets what was decided about its actions. */
   forget(threadId: string): Promise<void>
 }
+
+/** What a turn takes over from those before it. */
+type Past = Pick<TurnRecord, 'continues' | 'leftovers'>
 
 export function turnRequests(
   options: TurnRequestOptions,
@@ -39,7 +42,7 @@ export function turnRequests(
   function begin(
     state: ThreadState,
     message: UserMessageItem,
-    { input, context, past }: { input: MessagePart[]; context: unknown; past: Inheritance },
+    { input, context, past }: { input: MessagePart[]; context: unknown; past: Past },
   ): { turn: TurnRecord } {
     const turn = recordTurn(options, state, message, past)
     const running: RunningTurn = {
@@ -59,12 +62,14 @@ export function turnRequests(
     'turn/start'(params) {
       const { threadId, input, clientMessageId, replaceFromTurnId, additionalContext } = recordOf(params)
       const state = store.requireThread(stringOf(threadId))
-      const discarded = stringOf(replaceFromTurnId) ? latestTurn(state, replaceFromTurnId) : undefined
+      const replaced = stringOf(replaceFromTurnId) ? latestTurn(state, replaceFromTurnId) : undefined
+      // The person wrote a request once, however often it was continued.
+      const discarded = replaced ? [...(replaced.continues ?? []), replaced.id] : []
       const sent = sentBefore(state, stringOf(clientMessageId))
-      const known = sent && sent.turnId !== discarded?.id && state.turns.get(sent.turnId)
+      const known = sent && !discarded.includes(sent.turnId) && state.turns.get(sent.turnId)
       if (known) return { turn: known }
       assertIdle(state)
-      const past = discarded ? rewindThread(store, state, discarded) : {}
+      const past = replaced ? { leftovers: rewindThread(store, state, discarded) } : {}
       const message = userMessage(uuidv7(), input, clientMessageId)
       return begin(state, message, { input: message.parts, context: additionalContext, past })
     },
@@ -75,9 +80,10 @@ export function turnRequests(
       assertIdle(state)
       const previous = latestTurn(state, turnId)
       const message = userMessage(uuidv7(), wordsOf(state, previous.id), clientMessageId)
-      const past = isBare(state, previous.id)
-        ? rewindThread(store, state, previous)
-        : { continues: [...(previous.continues ?? []), previous.id] }
+      const { continues = [] } = previous
+      const past: Past = isBare(state, previous.id)
+        ? { continues, leftovers: rewindThread(store, state, [previous.id]) }
+        : { continues: [...continues, previous.id] }
       const kept = past.continues?.filter(id => !isDeclined(state.turns.get(id)))
       const inHistory = new Set(kept?.flatMap(id => filesIn(wordsOf(state, id))))
       // With its files in the history twice, a request could get too large to be sent.
@@ -155,7 +161,7 @@ function recordTurn(
   { store, insistentStore }: TurnRequestOptions,
   state: ThreadState,
   message: UserMessageItem,
-  past: Inheritance,
+  past: Past,
 ): TurnRecord {
   const threadId = state.thread.id
   const { turnId: id, createdAt: startedAt } = message

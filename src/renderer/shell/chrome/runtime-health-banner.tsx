@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { RuntimeHealth } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
@@ -9,16 +9,23 @@ const HEALTH_RESUBSCRIBE_MS = 5000
 
 /** Shows above every screen while the agent runtime is down. */
 export function RuntimeHealthBanner() {
+  const cache = useQueryClient()
   const [health, setHealth] = useState<RuntimeHealth | null>(null)
   useEffect(() => {
     if (!hasBridge()) return
     return followPath(
       'system.runtimeHealthWatch',
       undefined,
-      { next: setHealth },
+      {
+        next(health) {
+          setHealth(health)
+          // Only now is it known which tasks the last end of the runtime has cut short.
+          if (health.state === 'healthy') void cache.invalidateQueries({ queryKey: ['conversations.list'] })
+        },
+      },
       () => HEALTH_RESUBSCRIBE_MS,
     )
-  }, [])
+  }, [cache])
   const retry = useMutation({ mutationFn: () => mutatePath('system.runtimeRetry'), onSuccess: setHealth })
 
   if (health?.state !== 'failed') return null

@@ -78,11 +78,14 @@ test('a task hands on the web only if it has the web itself', async () => {
 })
 
 test('the child of a task that runs unattended is unattended too', async () => {
-  const { orvo, leader, tasks, create } = await startWithLeader()
+  const { orvo, leader, tasks } = await startWithLeader()
   const { threads } = orvo.services
   await threads.setAttended({ threadId: leader.threadId, attended: false })
-  const { task_id } = await create({}, 1)
-  const threadId = (await tasks()).find(({ id }) => id === task_id)?.threadId ?? ''
+  const done = [say('Done.')]
+  orvo.service.model([call('create_task', { title: 'Child', instruction: 'Help' })], done, done)
+  await leader.send('Go', { source: 'manager' })
+  await leader.idle()
+  const threadId = (await tasks()).find(({ title }) => title === 'Child')?.threadId ?? ''
   expect(await threads.get({ threadId })).toMatchObject({ attended: false })
 })
 
@@ -293,6 +296,25 @@ test('checks of the combined work leave room for isolated tasks, and its worktre
   await conversations.remove({ conversationId: last.task_id })
   expect(existsSync(integration.path)).toBe(false)
   expect(git(repository, 'log', '--format=%s', integration.branch)).toMatch(/^Lock\nChange it\n/)
+})
+
+test('of a task that is deleted while it is integrated, only the commits are reported', async () => {
+  const { orvo, use, create } = await startWithLeader()
+  const { conversations } = orvo.services
+  const workspace_path = makeRepository(orvo.workspace, { 'a.txt': '' })
+  const { task_id, worktree } = await create({ workspace_path, isolate_worktree: true }, 1)
+  writeFileSync(join(worktree.path, 'a.txt'), 'after')
+  await use('commit_task_changes', { task_id, message: 'Change it' })
+  const { archive } = conversations
+  vi.spyOn(conversations, 'archive').mockImplementationOnce(async input => {
+    await conversations.remove({ conversationId: task_id })
+    return archive(input)
+  })
+  expect(await use('integrate_task', { task_id })).toMatchObject({
+    action: 'integrated',
+    task_archived: false,
+    note: 'The commits landed. The task was deleted meanwhile.',
+  })
 })
 
 test('tasks that ask for isolated children in the same moment get three between them', async () => {

@@ -73,7 +73,8 @@ export class MessageSender {
     const { db, link, threads, events, approvals, model } = this.#options
     return this.#order.run(
       conversationId,
-      () => link.ready(),
+      // Also without a daemon: what is live or queued would go on with the next one.
+      () => link.ready().catch(() => {}),
       async () => {
         const threadId = threadForConversation(db, conversationId)?.id
         if (!threadId) return { quiescedInMs: 0 }
@@ -87,7 +88,9 @@ export class MessageSender {
         attempt('approval.close_failed', () => approvals.closeCards(threadId, 'The task was stopped.'), {
           threadId,
         })
-        return link.client.request('turn/interrupt', { threadId })
+        return link.client.connected
+          ? link.client.request('turn/interrupt', { threadId })
+          : { quiescedInMs: 0 }
       },
     )
   }

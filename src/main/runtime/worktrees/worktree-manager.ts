@@ -37,8 +37,11 @@ import { verifyBranch, verifyReceipt } from './verify-receipt.ts'
  */
 export class WorktreeManager {
   readonly #configuredRoot: string
-  /** Of two picks at once, the one that fails would abort the other; a commit would take in half of one. */
-  readonly #oneIntegrationAtATime = serialQueue()
+  /**
+   * For all that changes a worktree. Of two integrations at once, the one that fails would abort the other; a commit
+   * would take in half of one, and a removal would take away the child that it works on.
+   */
+  readonly #oneAtATime = serialQueue()
   #realRoot: string | undefined
 
   constructor(root: string) {
@@ -117,15 +120,16 @@ export class WorktreeManager {
   }
 
   commit(receipt: WorktreeReceipt, message: string): Promise<WorktreeCommitResult> {
-    const commit = () => this.#inWorktree(receipt, receipt.kind, git => commitEverything(git, message))
-    return receipt.kind === 'integration' ? this.#oneIntegrationAtATime(commit) : commit()
+    return this.#oneAtATime(() =>
+      this.#inWorktree(receipt, receipt.kind, git => commitEverything(git, message)),
+    )
   }
 
   async integrate(integration: WorktreeReceipt, child: WorktreeReceipt): Promise<IntegrationResult> {
     await this.#verify(child, 'child')
     if (child.taskId !== integration.taskId || child.commonGitDir !== integration.commonGitDir)
       throw new Error('Only a child of this integration worktree can be integrated.')
-    return this.#oneIntegrationAtATime(() =>
+    return this.#oneAtATime(() =>
       this.#inWorktree(integration, 'integration', async (git, { gitIn }) => {
         const childGit = gitIn(child.path)
         await verifyBranch(childGit, child)
@@ -136,14 +140,16 @@ export class WorktreeManager {
 
   /** Removes a worktree. Its branch and commits stay in the repository. */
   async cleanup(receipt: WorktreeReceipt, { discardChanges = false } = {}): Promise<void> {
-    await this.#inWorktree(receipt, receipt.kind, async (git, sandbox) => {
-      if (!discardChanges && (await statusOf(git)).length > 0)
-        throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
-      if (!discardChanges && (await operationState(git)).length > 0)
-        throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
-      const repository = gitOfRepository(sandbox, receipt.commonGitDir)
-      await repository(['worktree', 'remove', ...(discardChanges ? ['--force'] : []), '--', receipt.path])
-    })
+    await this.#oneAtATime(() =>
+      this.#inWorktree(receipt, receipt.kind, async (git, sandbox) => {
+        if (!discardChanges && (await statusOf(git)).length > 0)
+          throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
+        if (!discardChanges && (await operationState(git)).length > 0)
+          throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
+        const repository = gitOfRepository(sandbox, receipt.commonGitDir)
+        await repository(['worktree', 'remove', ...(discardChanges ? ['--force'] : []), '--', receipt.path])
+      }),
+    )
     await deleteReceipt(this.#ensureRoot(), receipt)
     await removeEmptyParents(receipt.path, this.#ensureRoot())
   }

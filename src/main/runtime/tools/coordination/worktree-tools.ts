@@ -1,4 +1,5 @@
 import { errMessage } from '../../../../shared/err-message.ts'
+import { getConversation } from '../../../db/index.ts'
 import { assertTaskIdle } from '../../delegation/execution-state.ts'
 import type { IntegrationResult } from '../../worktrees/integrate.ts'
 import type { WorktreeReceipt } from '../../worktrees/receipts.ts'
@@ -87,6 +88,8 @@ export function worktreeTools(coordination: Coordination): ToolHandlers {
       await conversations.archive({ conversationId, archived: true })
       return { task_archived: true }
     } catch (error) {
+      if (!getConversation(coordination.db, conversationId))
+        return { task_archived: false, note: 'The commits landed. The task was deleted meanwhile.' }
       const note = `The commits landed, but the child worktree could not be removed: ${errMessage(error)}. Delete the task to retry.`
       return { task_archived: false, note }
     }

@@ -104,6 +104,14 @@ test('a file that somebody changed meanwhile is never overwritten', async () => 
   expect([read('a.txt'), read('b.txt')]).toEqual(['old', 'edited'])
 })
 
+test('an edit that was half put back by hand can still be undone', async () => {
+  write('a.txt', 'old')
+  const { changeSetId } = await commit(change('a.txt', 'new'), change('added.txt', 'added'))
+  rmSync(at('added.txt'))
+  expect(await journal.undo(changeSetId, workspace)).toMatchObject({ ok: true })
+  expect([read('a.txt'), read('added.txt')]).toEqual(['old', null])
+})
+
 test('a patch that fails half-way leaves every file as it was', async () => {
   write('a.txt', 'old')
   await expect(commit(change('a.txt', 'new'), change('missing/b.txt', 'new'))).rejects.toThrow('ENOENT')

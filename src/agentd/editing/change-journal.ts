@@ -110,7 +110,8 @@ export class ChangeJournal {
         return { ok: false, paths, message: errMessage(error) }
       }
       try {
-        await assertCurrentMatches(changes, 'after', root)
+        // A file that the person has put back by hand is no obstacle.
+        await assertCurrentMatches(changes, ['after', 'before'], root)
       } catch {
         return refused
       }
@@ -138,7 +139,7 @@ export class ChangeJournal {
   async #apply(record: ChangeSetRecord, root: string): Promise<void> {
     try {
       await this.#write(record, 'committing')
-      await assertCurrentMatches(record.changes, 'before', root)
+      await assertCurrentMatches(record.changes, ['before'], root)
     } catch (error) {
       await this.#close(record, 'rolled_back')
       throw error
@@ -316,14 +317,15 @@ async function currentSha256({ path, before, after }: StoredChange, root: string
   return sha256(await readRegularFile(path, root, Math.max(...sizes)))
 }
 
-/** Fails when a file is not in the version that a patch or an undo starts from. */
+/** Fails when a file is in no version that a patch or an undo may start from. */
 async function assertCurrentMatches(
   changes: readonly StoredChange[],
-  version: Version,
+  versions: readonly Version[],
   root: string,
 ): Promise<void> {
   await inParallel(changes, async change => {
-    if ((await currentSha256(change, root)) !== change[`${version}Sha256`]) {
+    const current = await currentSha256(change, root)
+    if (versions.every(version => current !== change[`${version}Sha256`])) {
       throw new Error(`${basename(change.path)} changed before the patch could commit`)
     }
   })

@@ -145,7 +145,7 @@ export interface OutgoingMessage {
   parts: MessagePart[]
   tier?: IpcSettings['model']['tier']
   effort?: IpcSettings['model']['effort']
-  /** A retry: this turn and every later one are dropped first. */
+  /** An edit of the last message: its turn is discarded first, and its file edits are undone. */
   replaceFromTurnId?: string
   source?: 'human' | 'manager'
 }

@@ -202,7 +202,10 @@ test('a read runs, is refused for good, or has nobody to ask', async () => {
   expect(await ladder.ask(read('/w/a'))).toEqual(decided('auto', 'read inside a workspace root'))
   expect(await ladder.ask(read('/w/.env'))).toEqual(decided('denied', 'credential-shaped path /w/.env'))
   expect(await ladder.ask(read('/w/Library/a'))).toEqual(
-    decided('denied', 'No human approval surface is available.'),
+    decided(
+      'denied',
+      'This touches a system or removable location: /w/Library/a. To have the person asked, read it with shell_command.',
+    ),
   )
   expect(ladder.asked()).toEqual([])
 })

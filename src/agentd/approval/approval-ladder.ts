@@ -67,7 +67,10 @@ export function approvalLadder(services: LadderServices): Authorize {
       assessment = assessed
     }
 
-    if (!detail || clientCapabilities().approvals !== 'client') {
+    // A read has no card, but the same file can be read by a command, which has one.
+    if (!detail)
+      return decide('denied', `This ${reason}. To have the person asked, read it with shell_command.`)
+    if (clientCapabilities().approvals !== 'client') {
       return decide('denied', 'No human approval surface is available.')
     }
     const answer = await askPerson(host, { state, turn, classification, detail, assessment, signal })

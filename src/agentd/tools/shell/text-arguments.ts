@@ -27,10 +27,10 @@ function textsAt(program: string, args: readonly string[]): number[] {
 }
 
 /** The options that take the next word, of a program that searches or edits by a pattern. */
-const valuedOptions = (others: string) => names(`-e -f --regexp --expression --source --file ${others}`)
+const valuedOptions = (others: string) => names(`-e -f --file ${others}`)
 
 const GREP = valuedOptions(`
-  -A -B -C -D -d -m --after-context --before-context --devices --directories --exclude --exclude-dir
+  --regexp -A -B -C -D -d -m --after-context --before-context --devices --directories --exclude --exclude-dir
   --exclude-from --group-separator --include --label --max-count`)
 
 /** Programs whose first operand is a pattern or a script. */
@@ -41,13 +41,13 @@ const PATTERN_PROGRAMS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   [
     'rg',
     valuedOptions(`
-      -A -B -C -E -M -T -d -g -j -m -r -t --after-context --before-context --color --context --encoding --engine
+      --regexp -A -B -C -E -M -T -d -g -j -m -r -t --after-context --before-context --color --context --encoding --engine
       --glob --iglob --max-columns --max-count --max-depth --max-filesize --replace --sort --sortr --threads --type
       --type-not`),
   ],
-  ['awk', valuedOptions('-F -i -v --assign --field-separator')],
-  ['sed', valuedOptions('-l --line-length')],
-  ['sed -i', valuedOptions('-i -l --line-length')],
+  ['awk', valuedOptions('--source -F -i -v --assign --field-separator')],
+  ['sed', valuedOptions('--expression -l --line-length')],
+  ['sed -i', valuedOptions('--expression -i -l --line-length')],
 ])
 
 /** The value of these is a text. */
@@ -58,6 +58,7 @@ const TEXT_OPTIONS = names(`
 /** With one of these, wherever it stands, the first operand is a path like the others. */
 const INSTEAD_OF_OPERAND = names('-e -f --regexp --expression --source --file --files')
 
+/** Where the patterns and other texts are; when in doubt, nowhere, for then every operand is judged as a path. */
 function textsOfSearch(args: readonly string[], valued: ReadonlySet<string>): number[] {
   const texts: number[] = []
   let firstOperand: number | undefined
@@ -74,6 +75,8 @@ function textsOfSearch(args: readonly string[], valued: ReadonlySet<string>): nu
     }
     const { name, takesNext } = readOption(arg, valued)
     isGiven ||= INSTEAD_OF_OPERAND.has(name)
+    // Versions of a program differ in whether this would be the value or another option.
+    if (takesNext && args[at + 1]?.startsWith('-')) return []
     if (takesNext) at++
     if (takesNext && TEXT_OPTIONS.has(name)) texts.push(at)
   }

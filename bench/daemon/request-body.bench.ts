@@ -1,6 +1,7 @@
 import type { ProviderMessage } from '../../src/agentd/contracts.ts'
 import { buildMessagesBody } from '../../src/agentd/model/request-body.ts'
 import { BASE_INSTRUCTIONS } from '../../src/agentd/model/system-prompt.ts'
+import { normalizeRequestBody } from '../../src/main/agent/model/normalize-request-body.ts'
 import { compare, timed } from '../runner.ts'
 
 /** A long task as they are: short words of the agent, a tool call, and what the tool found. */
@@ -23,22 +24,39 @@ const messages: ProviderMessage[] = [
   ...Array.from({ length: 10_000 }, (_, at) => step(at)).flat(),
 ]
 
-const encoded = (body: () => unknown) => timed(() => JSON.stringify(body()))
+const body = (history: ProviderMessage[]) =>
+  buildMessagesBody({
+    model: 'claude-opus-5',
+    maxTokens: 64_000,
+    effort: 'high',
+    display: 'summarized',
+    tools: [],
+    systemBase: BASE_INSTRUCTIONS,
+    messages: history,
+  })
 
 await compare({
   what: 'building and encoding a step after 20,000 messages, against encoding the messages',
-  ours: () =>
-    encoded(() =>
-      buildMessagesBody({
-        model: 'claude-opus-5',
-        maxTokens: 64_000,
-        effort: 'high',
-        display: 'summarized',
-        tools: [],
-        systemBase: BASE_INSTRUCTIONS,
-        messages,
-      }),
-    ),
-  baseline: () => encoded(() => messages),
+  ours: () => timed(() => JSON.stringify(body(messages))),
+  baseline: () => timed(() => JSON.stringify(messages)),
   target: { times: 2 },
+})
+
+/** How many times as long a piece of work takes on the whole history as on half of it. */
+async function growth(work: (history: ProviderMessage[]) => unknown): Promise<number> {
+  const half = messages.slice(0, messages.length / 2)
+  const repeated = (history: ProviderMessage[]) =>
+    timed(() => {
+      for (let round = 0; round < 10; round++) work(history)
+    })
+  const time = await repeated(half)
+  return (await repeated(messages)) / time
+}
+
+await compare({
+  what: 'how preparing a request grows when the history doubles, against copying it',
+  ours: () => growth(history => normalizeRequestBody(body(history))),
+  baseline: () => growth(history => structuredClone(history)),
+  target: { times: 1.2 },
+  unit: 'times',
 })

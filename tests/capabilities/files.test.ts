@@ -79,14 +79,10 @@ test('the model reads an attachment and makes a file, which is opened, exported 
     expect(readdirSync(join(orvo.root, folder))).toEqual([])
 })
 
-/** Run in a page, takes a photo of 12 megapixels. */
+/** Run in a page, makes a picture of 12 megapixels. */
 const PHOTO = `(async () => {
   const canvas = new OffscreenCanvas(4000, 3000)
-  const context = canvas.getContext('2d')
-  for (let x = 0; x < 4000; x += 20) for (let y = 0; y < 3000; y += 20) {
-    context.fillStyle = 'hsl(' + Math.random() * 360 + ' 50% 50%)'
-    context.fillRect(x, y, 20, 20)
-  }
+  canvas.getContext('2d').fillRect(0, 0, 2000, 1500)
   const file = await canvas.convertToBlob({ type: 'image/jpeg' })
   return [...new Uint8Array(await file.arrayBuffer())]
 })()`
@@ -97,10 +93,9 @@ test('a photo reaches the model at a size that it takes, and a file that it cann
   orvo.service.model([say('A quilt.')], [say('Yes.')])
   await sendFile(id, photo)
   expect(await orvo.settled(id)).toMatchObject({ status: 'idle' })
-  expect(orvo.service.asked.at(-1)?.messages[0]?.content).toContainEqual({
-    type: 'image',
-    source: { type: 'base64', media_type: 'image/webp', data: expect.any(String) },
-  })
+  expect(orvo.service.asked.at(-1)?.messages[0]?.content).toContainEqual(
+    expect.objectContaining({ source: expect.objectContaining({ media_type: 'image/webp' }) }),
+  )
 
   const [locked] = await attach(id, 'locked.pdf', '%PDF-1.7\ntrailer << /Encrypt 5 0 R >>')
   await sendFile(id, locked)

@@ -8,6 +8,7 @@ import { providerErrorCopy } from '../../src/main/agent/model/provider-error-cop
 import { UsageLedger } from '../../src/main/agent/model/usage-ledger.ts'
 import { WORKER_ROUTES } from '../../src/shared/model-routes.ts'
 import { type Answer, breaksOff, fails, startAccountService } from '../harness/provider/account-service.ts'
+import { promptCache } from '../harness/provider/prompt-cache.ts'
 import { call, say, startScriptedHost, think } from '../harness/scripted-host.ts'
 
 /** The daemon, and the way from it to a provider that we play. */
@@ -42,6 +43,20 @@ test('a whole turn runs on the provider’s stream, and what it cost is known', 
     expect.objectContaining({ type: 'agentMessage', phase: 'final', text: 'The note says after.' }),
   )
   expect(usage.turnSpend(turn.id)).toMatchObject({ requests: 3, usage: { inputTokens: 300 } })
+})
+
+test('a step pays only for what is new since the one before it', async () => {
+  const { service, host, threadId } = await start()
+  const path = 'long.txt'
+  writeFileSync(join(host.workspace, path), 'A line of it.\n'.repeat(1000))
+  const reads = () => Array.from({ length: 5 }, () => call('read_file', { path }))
+  service.model([say('Hello.')], ...Array.from({ length: 3 }, reads), [say('Done.')], [say('Bye.')])
+  for (const text of ['Hi.', 'Read it.', 'Thanks.']) await host.run(threadId, text)
+  const uses = service.asked.map(promptCache())
+  expect(uses).toHaveLength(6)
+  expect(uses.slice(1).map(({ read }) => read)).toEqual(
+    uses.slice(0, -1).map(({ read, written }) => read + written),
+  )
 })
 
 test.each<[string, Answer, string]>([

@@ -36,16 +36,23 @@ const isSummary = ({ type, content }: ProviderBlock): boolean => type === 'compa
 export const lastSummary = (history: readonly ProviderMessage[]): number =>
   history.findLastIndex(({ content }) => content.some(isSummary))
 
-/** What a request has to hold: the provider ignores all that comes before its last summary. */
-function* sendable(history: readonly ProviderMessage[]): Generator<ProviderMessage> {
+/** From the last summary on, for the provider ignores all before it; and of the answers, what a request may repeat. */
+function sendable(history: readonly ProviderMessage[]): readonly ProviderMessage[] {
   const start = lastSummary(history)
-  for (const { role, content } of start > 0 ? history.slice(start) : history) {
-    if (role === 'user') yield { role, content }
-    else {
-      const from = content.findLastIndex(isSummary)
-      yield { role, content: content.slice(Math.max(0, from)).flatMap(block => repeatableBlock(block) ?? []) }
-    }
+  const summary = history[start]
+  if (summary) {
+    const { role, content } = summary
+    const rest = content.slice(content.findLastIndex(isSummary))
+    return [{ role, content: rest }, ...history.slice(start + 1)].map(repeatable)
   }
+  return history.map(repeatable)
+}
+
+function repeatable(message: ProviderMessage): ProviderMessage {
+  const { role, content } = message
+  // Nearly every message passes as it is, and a long history has thousands.
+  if (role === 'user' || content.every(block => repeatableBlock(block) === block)) return message
+  return { role, content: content.flatMap(block => repeatableBlock(block) ?? []) }
 }
 
 /**
@@ -53,7 +60,7 @@ function* sendable(history: readonly ProviderMessage[]): Generator<ProviderMessa
  * What has no fault passes as it is, so that the provider's cache holds.
  */
 export function repairHistory(given: readonly ProviderMessage[]): ProviderMessage[] {
-  const history = [...sendable(given)]
+  const history = sendable(given)
   const answered = new Set<unknown>()
   for (const { content } of history) for (const block of content) answered.add(block.tool_use_id)
   const lastSpoken = history.findLastIndex(({ content }) =>

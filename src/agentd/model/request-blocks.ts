@@ -52,9 +52,11 @@ function knownMembers(
 ): ProviderBlock | undefined {
   const members = Object.hasOwn(kinds, value.type) ? kinds[value.type] : undefined
   if (!members) return undefined
-  const names = Object.keys(value)
-  if (names.every(name => members.includes(name))) return value
-  return Object.fromEntries(
-    names.filter(name => members.includes(name)).map(name => [name, value[name]]),
-  ) as ProviderBlock
+  for (const name in value) {
+    if (!members.includes(name)) return pick(value, members)
+  }
+  return value
 }
+
+const pick = (value: ProviderBlock, members: readonly string[]): ProviderBlock =>
+  Object.fromEntries(Object.entries(value).filter(([name]) => members.includes(name))) as ProviderBlock

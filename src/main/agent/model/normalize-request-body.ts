@@ -7,6 +7,7 @@ import {
   supportsServerFallback,
   TIER_ROUTES,
 } from '../../../shared/model-routes.ts'
+import { withCacheMarks } from './cache-marks.ts'
 
 /** A complete request in the provider's form; what the daemon put into it passes unread. */
 export interface ModelRequestBody {
@@ -27,7 +28,7 @@ export function normalizeRequestBody(given: unknown): ModelRequestBody {
   const body: Members = { ...members(given) }
   for (const name of FORBIDDEN_SAMPLING_PARAMS) delete body[name]
   const model = typeof body.model === 'string' && body.model ? body.model : DEFAULT_ROUTE.model
-  const { max_tokens: limit, tools } = body
+  const { max_tokens: limit, tools, messages } = body
   let thinking: Members | undefined = normalizeThinking(body.thinking)
   const outputConfig = normalizeOutputConfig(body.output_config)
   const hasFallback = supportsServerFallback(model)
@@ -43,6 +44,7 @@ export function normalizeRequestBody(given: unknown): ModelRequestBody {
     thinking,
     output_config: Object.keys(outputConfig).length > 0 ? outputConfig : undefined,
     tools: Array.isArray(tools) ? sortTools(tools) : tools,
+    messages: withCacheMarks(messages),
     betas: normalizeBetas(body.betas, hasFallback, Boolean(outputConfig.task_budget)),
     fallbacks: hasFallback ? (body.fallbacks ?? 'default') : undefined,
     stream: true,

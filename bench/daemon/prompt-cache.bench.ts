@@ -1,0 +1,62 @@
+import type { ProviderMessage } from '../../src/agentd/contracts.ts'
+import { buildMessagesBody } from '../../src/agentd/model/request-body.ts'
+import { BASE_INSTRUCTIONS } from '../../src/agentd/model/system-prompt.ts'
+import { normalizeRequestBody } from '../../src/main/agent/model/normalize-request-body.ts'
+import { promptCache } from '../../tests/harness/provider/prompt-cache.ts'
+import type { RequestBody } from '../../tests/harness/provider/provider-rules.ts'
+import { compare } from '../runner.ts'
+
+let calls = 0
+/** An answer that calls so many tools, and what they found. */
+function step(tools: number): ProviderMessage[] {
+  const ids = Array.from({ length: tools }, () => `call-${++calls}`)
+  return [
+    {
+      role: 'assistant',
+      content: [
+        { type: 'thinking', thinking: '', signature: 'x'.repeat(400) },
+        ...ids.map(id => ({ type: 'tool_use', id, name: 'read_file', input: { path: id } })),
+      ],
+    },
+    {
+      role: 'user',
+      content: ids.map(id => ({ type: 'tool_result', tool_use_id: id, content: 'A line.\n'.repeat(100) })),
+    },
+  ]
+}
+
+const messages: ProviderMessage[] = [
+  { role: 'user', content: [{ type: 'text', text: 'Put the tests right.' }] },
+  ...Array.from({ length: 300 }, () => step(1)).flat(),
+]
+/** The provider's cache looks back 20 blocks, which one of these steps exceeds. */
+const STEPS = [1, 2, 1, 16, 1, 3, 1]
+
+const ask = promptCache()
+const uses = [0, ...STEPS].map(tools => {
+  if (tools > 0) messages.push(...step(tools))
+  const body = buildMessagesBody({
+    model: 'claude-opus-5',
+    maxTokens: 64_000,
+    effort: 'high',
+    display: 'summarized',
+    tools: [],
+    systemBase: BASE_INSTRUCTIONS,
+    messages,
+  })
+  const { read, written, uncached } = ask(normalizeRequestBody(body) as unknown as RequestBody)
+  return { read, all: read + written + uncached }
+})
+
+const counted = uses.slice(2)
+const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
+const all = sum(counted.map(use => use.all))
+
+await compare({
+  what: "input of a turn's steps 3 to 8 that the cache does not serve, against what is new in them",
+  ours: async () => (100 * (all - sum(counted.map(({ read }) => read)))) / all,
+  baseline: async () => (100 * sum(counted.map((use, at) => use.all - (uses[at + 1]?.all ?? 0)))) / all,
+  target: { ms: 20 },
+  rounds: 1,
+  unit: '%',
+})

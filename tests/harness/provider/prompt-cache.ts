@@ -1,0 +1,44 @@
+import { createHash } from 'node:crypto'
+import type { RequestBody } from './provider-rules.ts'
+
+/** Of a mark, the provider looks at so many blocks before it for something that it has cached. */
+const LOOK_BACK = 20
+/** It caches nothing shorter. */
+const MIN_TOKENS = 4096
+
+export interface CacheUse {
+  read: number
+  written: number
+  uncached: number
+}
+
+/**
+ * Keeps book of what the provider has cached: whole beginnings of requests, each up to a block with a mark. Returns how
+ * many tokens of a request came from there.
+ */
+export function promptCache(): (request: RequestBody) => CacheUse {
+  const cached = new Set<string>()
+
+  return ({ tools = [], system, messages }) => {
+    const hash = createHash('sha256')
+    let tokens = 0
+    const ends = [
+      ...tools,
+      ...system,
+      ...messages.flatMap(({ role, content }) => content.map(block => ({ role, ...block }))),
+    ].map(block => {
+      const { cache_control: mark, ...content } = block as { cache_control?: object }
+      const text = JSON.stringify(content)
+      tokens += text.length / 4
+      return { tokens, isMarked: mark !== undefined, prefix: hash.update(text).copy().digest('hex') }
+    })
+    const marks = ends.flatMap((end, at) => (end.isMarked && end.tokens >= MIN_TOKENS ? [at] : []))
+    const found = marks
+      .flatMap(at => ends.slice(Math.max(0, at - LOOK_BACK + 1), at + 1))
+      .filter(({ prefix }) => cached.has(prefix))
+    const read = Math.max(0, ...found.map(end => end.tokens))
+    const known = Math.max(read, ...marks.map(at => ends[at]?.tokens ?? 0))
+    for (const at of marks) cached.add(ends[at]?.prefix ?? '')
+    return { read, written: known - read, uncached: tokens - known }
+  }
+}

@@ -7,7 +7,7 @@ import type { RolloutLogs } from './rollout-log.ts'
 import { shortenLog } from './shorten-log.ts'
 
 /** How long a thread stays in memory after its last use. */
-const IDLE_MS = 5 * 60 * 1000
+const IDLE_MS = 2 * 60 * 1000
 
 export interface ThreadCacheOptions {
   logs: RolloutLogs

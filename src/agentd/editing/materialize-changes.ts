@@ -1,5 +1,6 @@
 import { closeSync, fstatSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { accepted, readOpened } from '../../node/path-guard/path-guard.ts'
 import type { MaterializedChange } from './change-set.ts'
 import { type PatchHunk, type PatchOperation, PatchParseError } from './patch-grammar.ts'
@@ -51,13 +52,17 @@ async function changesOf(operation: PatchOperation, context: PatchContext): Prom
 /** Where a new file may come to lie: nothing is there, not even a link that leads nowhere. */
 async function vacantPath(candidate: string, { guard, cwd }: PatchContext): Promise<string> {
   const { path } = accepted(await guard.validate(candidate, cwd, 'write'))
-  const isTaken = await lstat(path).then(
+  if (await exists(path)) throw new PatchParseError(`${path} already exists`)
+  const folder = dirname(path)
+  if (!(await exists(folder))) throw new PatchParseError(`the folder ${folder} does not exist`)
+  return path
+}
+
+const exists = (path: string): Promise<boolean> =>
+  lstat(path).then(
     () => true,
     () => false,
   )
-  if (isTaken) throw new PatchParseError(`${path} already exists`)
-  return path
-}
 
 async function readTarget(candidate: string, context: PatchContext) {
   const { handle, path, size } = await context.guard.openRead(candidate, context.cwd)

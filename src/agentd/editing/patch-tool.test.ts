@@ -118,7 +118,7 @@ test.each([
   ['latin.txt', ['*** Update File: latin.txt', '-a', '+b'], 'is binary and cannot be patched'],
   ['taken', ['*** Add File: taken', '+a'], 'taken already exists'],
   ['twice', ['*** Update File: a.txt', '+a', '*** Delete File: ./a.txt'], 'more than once'],
-  ['no folder', ['*** Add File: new/a.txt', '+a'], 'ENOENT'],
+  ['no folder', ['*** Add File: new/a.txt', '+a'], 'the folder .*/new does not exist'],
   ['huge', ['*** Delete File: huge'], 'too large to be changed together'],
   ['endless work', ['*** Update File: long', ...Array(3000).fill('@@\n+a')], 'too many hunks'],
 ])('%s is refused after the approval, with nothing changed', async (_case, lines, reason) => {

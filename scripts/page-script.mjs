@@ -18,6 +18,7 @@ async function bundle(markedPath) {
     bundle: true,
     write: false,
     charset: 'utf8',
+    loader: { '.woff2': 'dataurl' },
     ...targets[markedPath.slice(at + 1)],
   })
   return result.outputFiles[0].text

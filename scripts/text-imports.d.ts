@@ -13,3 +13,9 @@ declare module '*.ts?worker-script' {
   const text: string
   export default text
 }
+
+/** As a data address. */
+declare module '*.woff2' {
+  const address: string
+  export default address
+}

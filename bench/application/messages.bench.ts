@@ -38,6 +38,7 @@ const web = createWeb({
   version: '',
   root: () => folder,
   dumps: () => false,
+  colorScheme: () => 'light dark',
   pageMade: () => {},
   windowsGone: () => {},
   activated: () => {},
@@ -71,6 +72,7 @@ const engine = await startEngine({
   env: process.env,
   profile: join(folder, 'bare'),
   hidden: true,
+  colorScheme: 'light dark',
   flags: ['about:blank'],
   signal: new AbortController().signal,
 })

@@ -41,6 +41,7 @@ const web = createWeb({
   version: '',
   root: () => folder,
   dumps: () => false,
+  colorScheme: () => 'light dark',
   pageMade: nothing,
   windowsGone: nothing,
   activated: nothing,

@@ -152,6 +152,9 @@ class FakeApp extends Emitter<AppEvents> implements App {
   async claimSingle() {
     return true
   }
+  setColorScheme(scheme: string) {
+    this.#recordCall('app.setColorScheme', scheme)
+  }
   keepDumps() {
     this.#recordCall('app.keepDumps')
   }

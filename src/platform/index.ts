@@ -31,6 +31,7 @@ const web = createWeb({
   version: build.version,
   root: () => app.root,
   dumps: () => app.dumps,
+  colorScheme: () => app.colorScheme,
   pageMade: page => app.raise('page-made', { page }),
   windowsGone: () => app.raise('windows-gone', {}),
   activated: () => app.raise('activated', {}),

@@ -60,7 +60,8 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   // A start that the person quits has not failed, however early they do.
   app.on('quit-asked', () => ledger.withdrawAttempt())
 
-  const bounds = await readStoredWindow(paths.settingsFile)
+  const { bounds, scheme: colorScheme } = await readStoredWindow(paths.settingsFile)
+  app.setColorScheme(colorScheme)
   const openWindow = () => {
     const opening = createMainWindow(windows, windowRegistry, {
       bridge: built('bridge/index.js'),
@@ -83,6 +84,7 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
       opening = openWindow()
     },
   })
+  settings.subscribe(({ appearance }) => app.setColorScheme(appearance.scheme))
   const { unregister } = await phases.run('protocol-register', 'unknown', () => {
     if (!app.packaged) enforceDevCsp(scheme, rendererOrigin(app.packaged))
     return registerAppSchemeHandler(scheme, built('renderer'))

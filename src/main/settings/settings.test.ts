@@ -98,11 +98,11 @@ describe('opening', () => {
   test.each([
     '{"window": {"width": "9", "height": 700, "x": 5, "y": 0.5}}',
     '{"window": {"width": 9, "height": 700}}',
-    '{"window": null}',
+    '{"window": null, "appearance": {"scheme": "dim"}}',
     '{"wind',
   ])('the window opens as on a new install where %s is stored', async text => {
     writeFileSync(file, text)
-    expect(await readStoredWindow(file)).toEqual(DEFAULT_WINDOW)
+    expect(await readStoredWindow(file)).toEqual({ bounds: DEFAULT_WINDOW, scheme: 'system' })
   })
 })
 

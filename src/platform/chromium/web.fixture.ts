@@ -23,6 +23,7 @@ export function startWeb({ env, ...options }: Partial<WebOptions> = {}): Web & {
     version: '1.2.3',
     root: () => root,
     dumps: () => false,
+    colorScheme: () => 'light dark',
     pageMade: nothing,
     windowsGone: nothing,
     activated: nothing,

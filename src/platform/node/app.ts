@@ -29,6 +29,8 @@ export class AppLife extends Emitter<AppEvents> implements App {
   root = ''
   /** Whether the engines are to write crash dumps into the root. */
   dumps = false
+  /** As CSS has it. */
+  colorScheme = 'light dark'
 
   readonly #parts: AppParts
   readonly #started: Promise<void>
@@ -93,6 +95,10 @@ export class AppLife extends Emitter<AppEvents> implements App {
         return () => {}
       })
     return (await this.#claim) !== null
+  }
+
+  setColorScheme(scheme: Parameters<App['setColorScheme']>[0]): void {
+    this.colorScheme = scheme === 'system' ? 'light dark' : scheme
   }
 
   keepDumps(): void {

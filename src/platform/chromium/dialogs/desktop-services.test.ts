@@ -20,6 +20,7 @@ const openWeb = (more: Record<string, string>) =>
     version: '0.0.0',
     root: () => join(home, 'root'),
     dumps: () => false,
+    colorScheme: () => 'light dark',
     pageMade: () => {},
     windowsGone: () => {},
     activated: () => {},
@@ -137,12 +138,34 @@ test('files are chosen by clicking, a folder by its path, and both can be cancel
   expect(await Promise.all(cancelled)).toEqual([null, []])
 })
 
+test('a folder is found with the arrow keys', async () => {
+  const { dialogs } = createDesktopServices(web.engines)
+  const folder = dialogs.chooseFolder({ title: 'Find a folder', button: 'Choose' })
+  const page = await pageWith('Find a folder')
+  const focused = (name: string) => page.getByRole('button', { name }).and(page.locator(':focus'))
+  await page.getByRole('textbox', { name: 'Path' }).fill('~')
+  await page.getByRole('button', { name: 'Work' }).waitFor()
+  for (let row = 0; row < 20 && !(await focused('Work').count()); row++)
+    await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await focused('Deep').waitFor()
+  await page.keyboard.press('ArrowUp')
+  await page.getByRole('textbox', { name: 'Path' }).and(page.locator(':focus')).press('Enter')
+  expect(await folder).toBe(join(home, 'Work'))
+})
+
 test('a saved file keeps to the folder shown and replaces another only when told to', async () => {
   const { dialogs } = createDesktopServices(web.engines)
   const saved = dialogs.saveFile({ title: 'Save a copy', button: 'Save', name: '../../etc/a.txt' })
   const page = await pageWith('Save a copy')
-  await page.getByRole('button', { name: 'Work' }).click()
+  // The second click falls on "Deep", which lies there in "Work".
+  await page.getByRole('button', { name: 'Work' }).dblclick()
   await expect.poll(() => page.getByRole('textbox').inputValue()).toBe(join(home, 'Work/a.txt'))
+  const path = page.getByRole('textbox', { name: 'Path' })
+  await path.fill('~/Play/a.txt')
+  await path.press('Enter')
+  await page.getByText(`There is no folder “${join(home, 'Play')}”.`).waitFor()
+  await path.fill('~/Work/a.txt')
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
   await page.getByRole('button', { name: 'Save' }).click()

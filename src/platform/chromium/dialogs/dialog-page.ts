@@ -32,7 +32,7 @@ export async function openDialogPage(
   })
   const opening = engines
     .openInternalPage({
-      html: `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><body>
+      html: `<!doctype html><html lang="en" style="color-scheme: ${engines.colorScheme}"><meta charset="utf-8"><title>${escapeHtml(title)}</title><body>
 <script>const props = ${JSON.stringify(props).replaceAll('<', '\\u003c')}</script>
 <script>${script}</script>
 <script>postToHost('')</script>`,

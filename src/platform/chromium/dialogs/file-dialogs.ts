@@ -114,7 +114,7 @@ async function check(
     } else if (found) {
       if (!replace) return { type: 'replace?', path }
     } else if (!(await isFolder(dirname(path)))) {
-      return { type: 'refused', reason: 'There is no such folder.' }
+      return { type: 'refused', reason: `There is no folder “${dirname(path)}”.` }
     }
   }
   return null

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { fault } from '../../fault.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
+import { fireAndForget } from '../cdp/fire-and-forget.ts'
 import type { Engine } from '../engines/engine.ts'
 
 const ORIGIN = 'https://orvo'
@@ -37,6 +38,8 @@ export interface InternalPages {
    * which keeps the engine alive: text copied to the clipboard lasts only as long as the engine that copied it.
    */
   lend(targetId: string): void
+  /** Shows an open dialog again, which the window that waits for its answer may have covered. */
+  bringForward(): void
 }
 
 interface PendingPage {
@@ -49,6 +52,8 @@ type Size = NonNullable<InternalPageOptions['window']>
 export function createInternalPages(engine: Engine): InternalPages {
   const pending = new Map<string, PendingPage>()
   let spare: string | null = null
+  /** The dialog that was opened last, while it is open. */
+  let front: string | null = null
   // The person can close a minimised window, too.
   engine.on('Target.targetDestroyed', ({ targetId }) => {
     if (targetId === spare) spare = null
@@ -89,6 +94,10 @@ export function createInternalPages(engine: Engine): InternalPages {
       if (reused || !window) await session.send('Page.navigate', { url: address })
       if (window) {
         await place(targetId, window)
+        front = targetId
+        closed.then(() => {
+          if (front === targetId) front = null
+        })
         // A window that was minimised comes back without the keyboard.
         await engine.send('Target.activateTarget', { targetId })
       }
@@ -145,6 +154,9 @@ export function createInternalPages(engine: Engine): InternalPages {
     },
     lend(targetId) {
       spare = targetId
+    },
+    bringForward() {
+      if (front) fireAndForget(engine.send('Target.activateTarget', { targetId: front }))
     },
     documentAt(url) {
       const page = pending.get(url)

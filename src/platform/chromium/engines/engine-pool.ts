@@ -26,6 +26,8 @@ export interface Engines {
   readonly program: string | undefined
   /** Whether `openInternalPage` would find an engine running and need not start one. */
   readonly running: boolean
+  /** That of the pages that the platform draws itself, as CSS has it. */
+  readonly colorScheme: string
   /**
    * Opens a page in the main window's engine or, while there is none, in a temporary engine started for dialogs. Fails
    * with NO_ENGINE, or with NO_DISPLAY when the page needs a window and there is no display.
@@ -44,11 +46,12 @@ export interface EnginePoolOptions {
   root(): string
   /** Whether the engines write crash dumps into the root. */
   dumps(): boolean
+  colorScheme(): string
   scheme: AppScheme
 }
 
 /** What the pool does not add itself. */
-type ChosenOptions = Omit<EngineOptions, 'program' | 'env' | 'signal'>
+type ChosenOptions = Omit<EngineOptions, 'program' | 'env' | 'signal' | 'colorScheme'>
 
 /** An engine that closes every page we did not open, and loads no document that no navigation rule allowed. */
 export interface GuardedEngine {
@@ -69,8 +72,8 @@ const OFFLINE = '--proxy-server=127.0.0.1:0'
 const TASK_CACHE_LIMIT = '--disk-cache-size=100000000'
 
 /** The flag for a blank page in a bare window. With "about:blank" the engine would open a full browser window. */
-export function blankWindow(background = 'canvas'): string {
-  const page = `<title>${BRAND.name}</title><meta name="color-scheme" content="light dark"><body style="background:${background}">`
+export function blankWindow(colorScheme: string, background = 'canvas'): string {
+  const page = `<title>${BRAND.name}</title><meta name="color-scheme" content="${colorScheme}"><body style="background:${background}">`
   return `--app=data:text/html,${encodeURIComponent(page)}`
 }
 
@@ -97,6 +100,10 @@ export class EnginePool implements Engines {
 
   get running(): boolean {
     return this.#liveMain !== null || this.#dialogs !== null
+  }
+
+  get colorScheme(): string {
+    return this.#options.colorScheme()
   }
 
   get #liveMain(): GuardedEngine | null {
@@ -154,7 +161,7 @@ export class EnginePool implements Engines {
     if (this.#dialogs) return this.#dialogs
     const profile = dialogProfile(this.#options.cache)
     const flags = [
-      blankWindow(),
+      blankWindow(this.colorScheme),
       OFFLINE,
       // Without this the engine exits when the person closes a dialog, just as the next one is being opened in it.
       '--keep-alive-for-test',
@@ -189,10 +196,11 @@ export class EnginePool implements Engines {
   async #startFirstThatWorks(options: ChosenOptions): Promise<Engine> {
     const { env } = this.#options
     const { signal } = this.#starts
+    const { colorScheme } = this
     const programs = this.program ? [this.program] : findEngines(env)
     for (const program of programs) {
       try {
-        const engine = await startEngine({ ...options, program, env, signal })
+        const engine = await startEngine({ ...options, program, env, signal, colorScheme })
         this.program = program
         return engine
       } catch (error) {

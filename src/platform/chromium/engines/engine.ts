@@ -34,6 +34,8 @@ export interface EngineOptions {
   profile: string
   /** Runs headless. */
   hidden: boolean
+  /** "dark", where its window is to be dark also before the page has painted. */
+  colorScheme: string
   flags: readonly string[]
   /** Where crash dumps go; without it they stay in the profile. */
   dumps?: string | undefined
@@ -87,6 +89,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     // What `--disk-cache-dir` does not cover (shaders, fonts) stays beside the profiles, where a purge finds it.
     XDG_CACHE_HOME: join(dirname(profile), '.cache'),
     ...utf8Locale(options.env),
+    // Until then the engine fills its window with the colour of the desktop's theme.
+    ...(options.colorScheme === 'dark' && { GTK_THEME: 'Adwaita:dark' }),
   })
   // By default the caches of a profile go to the system's cache folder, and would outlive its removal.
   const caches = join(profile, 'Caches')

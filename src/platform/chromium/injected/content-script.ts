@@ -122,16 +122,20 @@ const KEPT_SHORTCUTS = orvo.mac
   ? { plain: 'ACVXZHM`', withShift: 'VZ~' }
   : { plain: 'ACVXYZ', withShift: 'VZ' }
 
-/** Disables the browser's own shortcuts: open, close, print, save, find, zoom. */
+const CLEARS_HISTORY = orvo.mac ? 'BACKSPACE' : 'DELETE'
+
+/** Disables the browser's own shortcuts: open, close, print, save, find, zoom, its task manager, its history. */
 afterPage('keydown', event => {
   // On a Mac, Control with a letter moves the text cursor, and together with Command it belongs to the system.
   const command = orvo.mac ? event.metaKey && !event.ctrlKey : event.ctrlKey || event.metaKey
   const key = event.key.toUpperCase()
   if (orvo.developerTools && (key === 'F12' || (command && key === 'I'))) return
-  const isBrowserShortcut = command
-    ? [...key].length === 1 &&
-      !(event.shiftKey ? KEPT_SHORTCUTS.withShift : KEPT_SHORTCUTS.plain).includes(key)
-    : /^F\d+$/.test(key)
+  const isBrowserShortcut =
+    /^F\d+$/.test(key) ||
+    (event.shiftKey && key === (command ? CLEARS_HISTORY : 'ESCAPE')) ||
+    (command &&
+      [...key].length === 1 &&
+      !(event.shiftKey ? KEPT_SHORTCUTS.withShift : KEPT_SHORTCUTS.plain).includes(key))
   if (!isBrowserShortcut) return
   event.preventDefault()
   if (orvo.mac && event.metaKey && key === 'W') report({ kind: 'key', command: 'close' })

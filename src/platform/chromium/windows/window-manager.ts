@@ -52,8 +52,8 @@ export class WindowManager implements Windows {
     const script = await readFile(options.bridge, 'utf8').catch(error => {
       throw fault('FAILED', `The page's bridge script is missing: ${options.bridge}`, error)
     })
-    const running = await engines.startMain(flagsFor(options))
-    const { engine, initialTargetId: targetId, pages } = running
+    const running = await engines.startMain(flagsFor(options, engines.colorScheme))
+    const { engine, initialTargetId: targetId, pages, internalPages } = running
     profile.running = running
     const page = await EnginePage.attach({
       engine,
@@ -74,6 +74,7 @@ export class WindowManager implements Windows {
       page,
       minimum: { width: options.minWidth, height: options.minHeight },
       activated,
+      focused: () => internalPages.bringForward(),
       quit,
       gone: lost => {
         this.#open = false
@@ -93,14 +94,14 @@ function check({ width, height, minWidth, minHeight, x, y }: WindowOptions): voi
   throw fault('BAD_INPUT', 'A window needs whole sizes above zero, and a whole position or none.')
 }
 
-function flagsFor({ width, height, x, y, look }: WindowOptions): string[] {
+function flagsFor({ width, height, x, y, look }: WindowOptions, colorScheme: string): string[] {
   logIgnored('look.titleBar')
   if (look.buttons) logIgnored('look.buttons')
   if (look.vibrancy) logIgnored('look.vibrancy')
   const colour = /^#[\da-f]{6}$/i.exec(look.background)?.[0]
   if (!colour) logIgnored('look.background')
   return [
-    blankWindow(colour),
+    blankWindow(colorScheme, colour),
     `--window-size=${width},${height}`,
     ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
     '--class=orvo',

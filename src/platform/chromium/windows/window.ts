@@ -27,6 +27,8 @@ export interface EngineWindowOptions {
   minimum: { width: number; height: number }
   /** The person brought the window back from where `hide` had put it. */
   activated(): void
+  /** The window has got the keyboard. */
+  focused(): void
   quit(): void
   /** `lost` when the engine has ended unasked. */
   gone(lost: boolean): void
@@ -163,8 +165,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
 
   onContentEvent(event: ContentScriptEvent): void {
     if (event.kind === 'focus' || event.kind === 'resize') this.#pollEvery(POLL_MS)
-    if (event.kind === 'focus') this.#focused = event.on
-    else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
+    if (event.kind === 'focus') {
+      this.#focused = event.on
+      if (event.on) this.#options.focused()
+    } else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
     else if (event.kind === 'key') {
       if (event.command === 'close') this.close()
       else this.#options.quit()

@@ -1,10 +1,11 @@
-// The look and the helpers that message boxes and file dialogs share.
+// The look and the helpers that message boxes and file dialogs share. The look is that of the interface's own dialogs.
+import inter from '@fontsource-variable/inter/files/inter-latin-opsz-normal.woff2'
 
 declare const postToHost: (message: string) => void
 
 const style = `
+@font-face { font-family: 'Inter Variable'; font-weight: 100 900; src: url(${inter}); }
 :root {
-  color-scheme: light dark;
   --paper: light-dark(#fcfcfb, #1d1d1d);
   --raised: light-dark(#ffffff, #262626);
   --ink: light-dark(#211f1c, #edebe8);
@@ -26,13 +27,13 @@ const style = `
 body {
   margin: 0; height: 100vh; padding: 24px; display: flex; flex-direction: column; gap: 12px;
   background: var(--paper); color: var(--ink); cursor: default; user-select: none;
-  font: 14px/20px BlinkMacSystemFont, 'Inter', 'Noto Sans', 'Liberation Sans', sans-serif;
+  font: 14px/20px BlinkMacSystemFont, 'Inter Variable', 'Noto Sans', 'Liberation Sans', sans-serif;
 }
-h1 { margin: 0; font-size: 16px; font-weight: 600; line-height: 24px; }
+h1 { margin: 0; font-size: 16px; font-weight: 500; line-height: 24px; }
 p { margin: 0; }
 button, input { font: inherit; color: inherit; }
 button {
-  padding: 5px 12px; border: 1px solid var(--line); border-radius: 8px; background: var(--raised);
+  padding: 5px 12px; border: 1px solid var(--line); border-radius: 8px; background: var(--raised); font-weight: 500;
 }
 button:hover { background: var(--hover); }
 button.main { background: var(--primary); border-color: var(--primary); color: var(--paper); }

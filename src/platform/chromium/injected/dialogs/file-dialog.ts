@@ -27,6 +27,7 @@ function enter(path: string): void {
 }
 
 function show(listing: Listing): void {
+  const focusedList = list.contains(document.activeElement)
   const name = props.mode === 'save' ? nameIn(pathField.value) || props.name : ''
   shown = listing
   chosen.clear()
@@ -38,6 +39,8 @@ function show(listing: Listing): void {
   if (!listing.entries.length)
     list.append(make('p', { className: 'empty', textContent: 'This folder is empty.' }))
   list.scrollTop = 0
+  // The row that was opened has gone.
+  if (focusedList) (rows()[0] ?? pathField).focus()
   refresh()
 }
 
@@ -52,7 +55,9 @@ function entryRow({ name, folder }: Listing['entries'][number]): HTMLElement {
     make('span', { className: 'icon' }),
     make('span', { textContent: name, title: name }),
   )
-  row.onclick = () => {
+  row.onclick = ({ detail }) => {
+    // One click opens a folder, so a double-click's second falls on whatever lies there in that folder.
+    if (detail > 0 && detail % 2 === 0) return
     if (folder) return enter(inside(name))
     if (props.mode === 'files') {
       if (!chosen.delete(name)) chosen.add(name)
@@ -62,6 +67,18 @@ function entryRow({ name, folder }: Listing['entries'][number]): HTMLElement {
     refresh()
   }
   return row
+}
+
+const rows = () => [...list.querySelectorAll<HTMLElement>('button:enabled')]
+
+/** The arrow keys walk from the path through the list and back. */
+function moveFocus(event: KeyboardEvent): void {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key]
+  const stops = [pathField, ...rows()]
+  const at = stops.indexOf(event.target as HTMLInputElement)
+  if (!step || at < 0) return
+  event.preventDefault()
+  stops[at + step]?.focus()
 }
 
 /** A path typed by hand wins over what was clicked. */
@@ -112,7 +129,7 @@ fill(
    .list { flex: 1; overflow: auto; padding: 6px; border: 1px solid var(--line); border-radius: 12px; background: var(--raised); }
    .entry {
      display: flex; align-items: center; gap: 10px; width: 100%; margin-bottom: 1px; padding: 5px 10px;
-     border: 0; border-radius: 8px; background: none;
+     border: 0; border-radius: 8px; background: none; font-weight: 400;
    }
    .entry[aria-pressed='true'] { background: var(--chosen); }
    .entry > :last-child { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
@@ -151,6 +168,7 @@ fill(
 )
 
 pathField.oninput = refresh
+addEventListener('keydown', moveFocus)
 up.onclick = () => shown.parent !== null && enter(shown.parent)
 onEscape(() => send({ type: 'cancel' }))
 

@@ -8,8 +8,9 @@ import { providerErrorCopy } from '../../src/main/agent/model/provider-error-cop
 import { UsageLedger } from '../../src/main/agent/model/usage-ledger.ts'
 import { WORKER_ROUTES } from '../../src/shared/model-routes.ts'
 import { type Answer, breaksOff, fails, startAccountService } from '../harness/provider/account-service.ts'
+import { searchResult, streamStep } from '../harness/provider/model-script.ts'
 import { promptCache } from '../harness/provider/prompt-cache.ts'
-import { call, say, startScriptedHost, think } from '../harness/scripted-host.ts'
+import { call, say, search, startScriptedHost, think } from '../harness/scripted-host.ts'
 
 /** The daemon, and the way from it to a provider that we play. */
 async function start() {
@@ -79,6 +80,42 @@ test.each<[string, Answer, string]>([
   expect(status).toBe('failed')
   expect(providerErrorCopy(error ?? '', errorStatus, errorCode).message).toBe(sentence)
   expect(await host.run(threadId, 'Hello?')).toMatchObject({ status: 'completed' })
+})
+
+/** One block of every kind, and one that nobody knows. Its citation is as the provider writes it, not as it reads it. */
+const everything = () => {
+  const path = 'note.txt'
+  const citation = { type: 'char_location', cited_text: 'Rye.', document_index: 0, document_title: null }
+  return [
+    think('Well.'),
+    { type: 'redacted_thinking', data: 'sealed' },
+    search('s1', 'rye'),
+    searchResult('s1', 'https://example.com/rye'),
+    { type: 'mystery', content: 'Hm.' },
+    {
+      ...say('It is rye.'),
+      citations: [{ ...citation, start_char_index: 0, end_char_index: 4, file_id: null }],
+    },
+    call('read_file', { path }),
+  ]
+}
+
+test('an answer that breaks off anywhere loses nothing that the person wrote, and a strange one nothing at all', async () => {
+  const { service, host, threadId } = await start()
+  let events = 0
+  for await (const _ of streamStep(everything())) events++
+  const asked: string[] = []
+  for (let at = 1; at < events - 1; at++) {
+    service.model(breaksOff(everything(), at), [say('Yes.')])
+    expect(await host.run(threadId, `Begin ${at}.`)).toMatchObject({ status: 'failed' })
+    expect(await host.run(threadId, `Again ${at}.`)).toMatchObject({ status: 'completed' })
+    asked.push(`Begin ${at}.`, `Again ${at}.`)
+  }
+  service.model(everything(), [say('Done.')], [say('Yes.')])
+  expect(await host.run(threadId, 'Work.')).toMatchObject({ status: 'completed' })
+  expect(await host.run(threadId, 'And?')).toMatchObject({ status: 'completed' })
+  const said = service.asked.at(-1)?.messages.flatMap(({ content }) => content.map(({ text }) => text))
+  expect(said).toEqual(expect.arrayContaining([...asked, 'Work.', 'It is rye.', 'Done.', 'And?']))
 })
 
 test('the guardian’s request is one that its model takes', async () => {

@@ -42,6 +42,12 @@ test.each<[string, number | undefined, number | undefined, string]>([
     'This is more than Claude can read at once. Send less at a time, or go on in a new task with only what it needs.',
   ],
   [
+    '400 messages.0.content.0.pdf.source.base64.data: The PDF specified is password protected.',
+    400,
+    undefined,
+    'Claude could not read a file of this task, such as a damaged or password-protected one. Attach another copy, or go on without it.',
+  ],
+  [
     'Request exceeds the maximum size',
     413,
     undefined,

@@ -47,6 +47,11 @@ export function providerErrorCopy(raw: string, status?: number, code?: number): 
       'This is more than Claude can read at once. Send less at a time, or go on in a new task with only what it needs.'
     return { message, action: 'none' }
   }
+  if (/\.source\.|could not process (image|pdf)/.test(text)) {
+    const message =
+      'Claude could not read a file of this task, such as a damaged or password-protected one. Attach another copy, or go on without it.'
+    return { message, action: 'none' }
+  }
   switch (status) {
     case 402:
       return {

@@ -1,4 +1,3 @@
-import { imageSize } from 'image-size'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { officeTextOf } from '../extraction/office-text-of.ts'
 import type { ArtifactFiles } from './artifact-files.ts'
@@ -24,7 +23,7 @@ export async function providerBlockOf(
   if (modelCopy) return pictureBlock('image/webp', await files.readBlobVerified(modelCopy.sha256, errorText))
   const bytes = await files.readBlobVerified(ref.sha256, errorText)
   if (format === 'image') {
-    return isLargePicture(bytes)
+    return (await isLargePicture(bytes))
       ? pictureBlock('image/webp', await makeCopy(bytes))
       : pictureBlock(mime, bytes)
   }
@@ -39,8 +38,9 @@ export async function providerBlockOf(
   return documentBlock(`${name} rendered preview`, base64Source('application/pdf', pdf))
 }
 
-function isLargePicture(bytes: Buffer): boolean {
+async function isLargePicture(bytes: Buffer): Promise<boolean> {
   if (bytes.length > MAX_PICTURE_BYTES) return true
+  const { imageSize } = await import('image-size')
   try {
     const { width = 0, height = 0 } = imageSize(bytes)
     return Math.max(width, height) > MAX_PICTURE_SIDE

@@ -99,6 +99,23 @@ test.each(['before', 'after'])(
   },
 )
 
+test('a Mission that is retried from its held action goes on with the retry alone', async () => {
+  const orvo = await startRuntime()
+  const { approvals } = orvo.services
+  const { settings } = orvo.runtime
+  await settings.update({ agent: { ...settings.get().agent, approvalPolicy: 'always' } })
+  const task = await orvo.createTask({ mission })
+  orvo.service.model([call('shell_command', { cmd: 'touch made.txt' })], ...segment('complete'))
+  const receipt = await task.send('Do it all')
+  await expect.poll(approvals.pending).toHaveLength(1)
+  for (const card of await approvals.pending()) await approvals.respond({ ...card, decision: 'hold' })
+  await expect.poll(task.summary).toMatchObject({ status: 'idle', mission: { state: 'needs_you' } })
+  await task.send('Do half of it', { replaceFromTurnId: 'turnId' in receipt ? receipt.turnId : '' })
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
+  await task.idle()
+  expect(task.stored()).toEqual(['Do half of it', 'Reported.'])
+})
+
 test('after a crash of the daemon a Mission goes on, and a run that was cut short reads interrupted', async () => {
   const orvo = await startRuntime()
   const { savedTasks } = orvo.services

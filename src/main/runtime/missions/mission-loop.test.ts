@@ -40,6 +40,7 @@ function setUp() {
     new MissionLoop({
       db,
       conversationForThread,
+      isBusy: () => false,
       events: new TaskEvents(),
       streams,
       log: () => {},

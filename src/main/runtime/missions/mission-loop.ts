@@ -46,6 +46,8 @@ const NO_FAILURE: TurnEnding = { outcome: 'completed', error: null }
 export interface MissionLoopOptions {
   db: DbHandle
   conversationForThread: (threadId: string) => string | undefined
+  /** Whether a turn of the thread is under way, or asked for. */
+  isBusy: (threadId: string) => boolean
   events: TaskEvents
   streams: ExecutionStreams
   log: AgentLog
@@ -222,8 +224,9 @@ export class MissionLoop {
     const { conversationId, lastCheckpoint: checkpoint } = run
     const thread = threadForConversation(this.#db, conversationId)
     const isArchived = getConversation(this.#db, conversationId)?.archivedAt !== null
-    // A queued message, such as one that tells of the answer, takes the Mission up by itself.
-    if (!checkpoint || !thread || isArchived || countQueuedTurns(this.#db, thread.id) > 0) return
+    if (!checkpoint || !thread || isArchived) return
+    // A retry, or a message such as the one that tells of the answer, takes the Mission up by itself.
+    if (this.#options.isBusy(thread.id) || countQueuedTurns(this.#db, thread.id) > 0) return
     const { spendRefused } = this.#ensureLive(run)
     this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: true, spendRefused, at: this.#now() })
   }

@@ -63,6 +63,7 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
   const missionLoop = new MissionLoop({
     db,
     conversationForThread,
+    isBusy: threadId => threads.isBusy(threadId),
     events,
     streams,
     log: logTo('mission.event'),

@@ -355,7 +355,7 @@ test('the newest output is kept, characters whole', async () => {
 
 test('what a command leaves behind is removed, and a failure to record it stops it', async () => {
   const { decision } = await run('mkdir -p "$TMPDIR/a/b"; chmod 500 "$TMPDIR/a"')
-  expect(existsSync(join(decision.profile, '..'))).toBe(false)
+  await expect.poll(() => existsSync(join(decision.profile, '..'))).toBe(false)
 
   const blocked = new ProcessGroupRegistry(join(outside, 'no-folder'))
   const command = `sleep 62.${process.pid}`

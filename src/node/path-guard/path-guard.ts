@@ -176,13 +176,27 @@ function normalizePolicy(policy: PathPolicy): Required<PathPolicy> {
 }
 
 /** The path with every link of its existing part resolved; what does not exist yet stays as it is written. */
-export async function resolveExistingAncestor(absolute: string): Promise<string> {
+export async function resolveExistingAncestor(absolute: string, look = realPathOf): Promise<string> {
   for (let part = absolute; ; part = dirname(part)) {
     // Whatever the failure, an ancestor tells where the path leads.
-    const real = part.length > LONGEST_PATH ? undefined : await realpath(part).catch(() => undefined)
+    const real = await look(part)
     if (real !== undefined) return join(real, absolute.slice(part.length))
     if (part === dirname(part)) return absolute
   }
+}
+
+const realPathOf = async (path: string): Promise<string | undefined> =>
+  path.length > LONGEST_PATH ? undefined : realpath(path).catch(() => undefined)
+
+/** The same for many paths: they share most of their ancestors, each of which is looked up once. */
+export function resolveExistingAncestors(paths: readonly string[]): Promise<string[]> {
+  const known = new Map<string, Promise<string | undefined>>()
+  const look = (path: string) => {
+    const found = known.get(path) ?? realPathOf(path)
+    known.set(path, found)
+    return found
+  }
+  return Promise.all(paths.map(path => resolveExistingAncestor(path, look)))
 }
 
 /** For opening a file that a command may have swapped: follows no link, and does not block on a pipe. */

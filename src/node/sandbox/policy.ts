@@ -1,5 +1,5 @@
 import { homeFolder } from '../home-folder.ts'
-import { contains, resolveExistingAncestor } from '../path-guard/path-guard.ts'
+import { contains, resolveExistingAncestor, resolveExistingAncestors } from '../path-guard/path-guard.ts'
 import { dedupe, lookUpDenylist, resolveReadDenylist } from '../path-guard/protected-paths.ts'
 import { developerFolder } from './macos/developer-tools.ts'
 import { DEFAULT_EXEC_DENY_PATHS } from './programs.ts'
@@ -49,7 +49,7 @@ export async function policyOf(reach: Reach, scratch: string): Promise<ProfileIn
   const homeDir = homeFolder()
   const denied = await lookUpDenylist(homeDir, [...reach.readDenylist, reach.userDataDir])
   // Both as they are named and as they lead: a link is denied, and so is what is behind it.
-  const real = await Promise.all(denied.map(resolveExistingAncestor))
+  const real = await resolveExistingAncestors(denied)
   return {
     ...reach,
     readDenylist: [...denied, ...real],

@@ -1,12 +1,12 @@
 import { execFile } from 'node:child_process'
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { readdir, readlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { inFolder } from '../../path-guard/in-folder.ts'
 import { contains } from '../../path-guard/path-guard.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 import { TRIAL, whyBwrapFails } from './bwrap-trial.mjs'
-import { fromBytePath, realPath, toBytePath } from './byte-paths.ts'
+import { fromBytePath, toBytePath } from './byte-paths.ts'
 import { findCredentials, type Hidden, locate } from './hidden-files.ts'
 import { BWRAP, maskingOf, outermost } from './masks.ts'
 import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
@@ -16,7 +16,9 @@ import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
  * is denied in there is masked.
  */
 export const bubblewrap: Confinement = async (policy, program, signal) => {
-  const workspace = await workspaceFolders(policy)
+  const folders = workspaceFolders(policy)
+  const identities = folders.map(identityOf)
+  const workspace = folders.map(toBytePath)
   const gitSettings = join(policy.tmpDir, 'gitconfig')
   const [credentials, denied, system] = await Promise.all([
     policy.program === 'git' ? [] : findCredentials(workspace, signal),
@@ -47,7 +49,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   // A zero byte separates the options, so one inside a path would let the agent inject an option.
   if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
   const command = masking.starting([
-    ...(policy.program === 'git' ? onlyIn(policy.writableRoots) : []),
+    ...onlyIn(folders, identities),
     ...[ENV, '--default-signal=TERM', ...program],
   ])
   return {
@@ -127,34 +129,32 @@ export async function whyNoBubblewrap(): Promise<string | undefined> {
 
 const KERNEL_FOLDERS = ['/proc', '/sys', '/dev']
 
-async function workspaceFolders(policy: ProfileInput): Promise<string[]> {
-  const folders = outermost([policy.cwd, ...policy.writableRoots].map(toBytePath))
-  for (const folder of folders) {
-    // A link in its place would have the command write wherever it leads.
-    const isMoved = (await realPath(folder).catch(() => folder)) !== folder
-    if (isMoved || KERNEL_FOLDERS.some(kernel => contains(kernel, folder))) {
-      throw new Error(`Commands cannot run in ${fromBytePath(folder)}.`)
-    }
-  }
+function workspaceFolders(policy: ProfileInput): string[] {
+  const folders = outermost([policy.cwd, ...policy.writableRoots])
+  const system = folders.find(folder => KERNEL_FOLDERS.some(kernel => contains(kernel, folder)))
+  if (system !== undefined) throw new Error(`Commands cannot run in ${system}.`)
   return folders
 }
 
+/** Tells a folder from any other that takes its place. Fails for a link, which would lead the command elsewhere. */
+function identityOf(folder: string): string {
+  if (!existsSync(folder)) return ''
+  return inFolder(folder, realPath => {
+    if (realPath !== folder) throw new Error(`Commands cannot run in ${folder}.`)
+    const { dev, ino } = statSync('.')
+    return `${dev}:${ino}`
+  })
+}
+
 /**
- * Starts a command only if what was mounted are the folders that were meant. The ones that git gets lie in the task's
- * folder, where a running command can swap them for links in the moment before bwrap mounts them.
+ * Starts a command only if these folders are what was mounted. Where one of them lies in the folder of another task, a
+ * command of that task can swap it for a link in the moment before bwrap mounts it.
  */
-function onlyIn(folders: readonly string[]): string[] {
-  const meant = folders.map(folder =>
-    inFolder(folder, realPath => {
-      if (realPath !== folder) throw new Error(`Commands cannot run in ${folder}.`)
-      const { dev, ino } = statSync('.')
-      return `${dev}:${ino}`
-    }),
-  )
+function onlyIn(folders: readonly string[], identities: readonly string[]): string[] {
   const mounted = `$(/usr/bin/stat -c %d:%i -- ${folders.map((_, index) => `"$${index + 1}"`).join(' ')})`
   const refusal = 'echo "A folder was replaced in the same moment." >&2; exit 1'
   const script = `[ "${mounted}" = "$0" ] || { ${refusal}; }; shift ${folders.length}; exec "$@"`
-  return ['/bin/sh', '-c', script, meant.join('\n'), ...folders]
+  return ['/bin/sh', '-c', script, identities.join('\n'), ...folders]
 }
 
 /** The denied trees and programs that the command would see. */

@@ -1,3 +1,4 @@
+import { isWorking } from '../../../shared/daemon/threads.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
@@ -25,7 +26,8 @@ export function continueAfterHandBack({ link, events, threads, sender }: HandBac
   })
   events.on('taskStopped', ({ threadId }) => handedBackEarly.delete(threadId))
   events.on('statusChanged', ({ threadId, status }) => {
-    if (status === 'idle' && handedBackEarly.delete(threadId)) void goOn(threadId)
+    // After a failure the person decides: "Try again" is there.
+    if (!isWorking(status) && handedBackEarly.delete(threadId) && status === 'idle') void goOn(threadId)
   })
 
   async function goOn(threadId: string): Promise<void> {

@@ -11,7 +11,7 @@ export interface BrowserFacadeOptions {
   db: DbHandle
   browser: BrowserService
   approvalBridge: Pick<ApprovalBridge, 'denyThreadPending'>
-  threads: Pick<ThreadRegistry, 'conversationForThread' | 'setAwaitsHandBack'>
+  threads: Pick<ThreadRegistry, 'conversationForThread' | 'marksOf' | 'setAwaitsHandBack'>
   events: Pick<TaskEvents, 'raise'>
   outside: Pick<Outside, 'openUrl'>
   window: () => Window | undefined
@@ -49,7 +49,9 @@ export function browserFacade(options: BrowserFacadeOptions): Services['browser'
   }
 
   return {
-    state: async ({ threadId }) => browser.connectionState(threadId),
+    // The person is to find the browser that the agent has handed over, also after a relaunch.
+    state: async ({ threadId }) =>
+      threads.marksOf(threadId).awaitsHandBack ? connect(threadId) : browser.connectionState(threadId),
     onEvent: ({ threadId }, listener) => browser.onStateChanged(threadId, listener),
     async grant({ threadId }) {
       const { control } = await connect(threadId)

@@ -75,15 +75,17 @@ test('there is always an active tab, and the pane shows exactly that one', async
 })
 
 test('a pop-up opens as a tab only for the person, and a tab that closes itself is gone', async () => {
-  const { service, person, open } = await startBrowser({
-    '/': `<a target=_blank href=/pop-up>x</a><button onclick="window.open('file:///etc/passwd')">y</button>`,
+  const { service, person, open, touch } = await startBrowser({
+    '/': `<a target=_blank href=/pop-up>xxx</a><button onclick="window.open('file:///etc/passwd')">y</button>
+      <script>setInterval(() => window.open('/pop-up'), 50)</script>`,
     '/pop-up': '<title>Pop-up</title><button onclick="window.close()">Done</button>',
   })
   const titles = () => service.connectionState(TASK)?.tabs.map(({ title, active }) => `${title} ${active}`)
   await open('/')
   await person({ kind: 'click', target: { selector: 'a' } })
   service.setControl(TASK, 'takeover', 'human')
-  for (const selector of ['button', 'a']) await person({ kind: 'click', target: { selector } })
+  // One for each time that the person touches the page, however many it asks for.
+  await touch('a')
   await expect.poll(titles).toEqual([' false', 'Pop-up true'])
   await expect.poll(() => service.connectionState(TASK)?.tabs[1]?.loading).toBe(false)
   await person({ kind: 'click', target: { selector: 'button' } })

@@ -2,6 +2,10 @@ import type { RequestListener } from 'node:http'
 import { join } from 'node:path'
 import { vi } from 'vitest'
 // biome-ignore lint/style/noRestrictedImports: these tests drive real engines
+import type { EnginePage } from '../../platform/chromium/pages/page.ts'
+// biome-ignore lint/style/noRestrictedImports: these tests drive real engines
+import type { EngineView } from '../../platform/chromium/views/view.ts'
+// biome-ignore lint/style/noRestrictedImports: these tests drive real engines
 import { serveWeb, startWeb } from '../../platform/chromium/web.fixture.ts'
 import type { BrowserAction, BrowserActionResult, BrowserActor } from '../../shared/browser.ts'
 import { WindowRegistry } from '../windows/index.ts'
@@ -55,6 +59,18 @@ export async function startBrowser(routes: Record<string, string | RequestListen
     folder: join(web.root, 'Partitions', browserPartitionForTask(TASK).replace('persist:', '')),
     open: (path: string, taskId = TASK) => agent({ kind: 'open', url: site + path }, taskId),
     read: async (taskId = TASK) => (await agent({ kind: 'read' }, taskId)).text,
+    /** Clicks as the person does in the pane, and not through an action. */
+    async touch(selector: string) {
+      const page = views.all.at(-1)?.page as EnginePage | undefined
+      const view = page?.owner as EngineView
+      const place = (await view.page.run(
+        `const { x, y } = document.querySelector('${selector}').getBoundingClientRect(); ({ x: x + 3, y: y + 3 })`,
+      )) as { x: number; y: number }
+      for (const action of ['down', 'up'] as const) {
+        const buttons = action === 'down' ? 1 : 0
+        view.input({ type: 'mouse', action, ...place, button: 0, buttons, clickCount: 1, modifiers: [] })
+      }
+    },
     /** Takes a snapshot, and returns the target for an element's name. */
     async refs() {
       const { elements } = await agent({ kind: 'snapshot' })

@@ -50,7 +50,6 @@ const INPUT_SCHEMAS: Record<DynamicToolName, JsonSchema> = {
       url: string(0, 4096),
       new_tab: boolean,
       ref: string(0, 200),
-      selector: string(0, 2000),
       value: string(0, 50_000),
       key: string(0, 100),
       modifiers: list(choice('alt', 'control', 'meta', 'shift'), 0, 4),

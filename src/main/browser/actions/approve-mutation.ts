@@ -25,12 +25,6 @@ export async function approveMutation(
   authorize: AuthorizeMutation,
   assertActor: () => void,
 ): Promise<void> {
-  if (action.target && !('ref' in action.target)) {
-    throw new BrowserServiceError(
-      'REF_REQUIRED',
-      'Agent interactions must target a snapshot ref so the approved element is verified at execution. Take a snapshot and use its ref.',
-    )
-  }
   const tab = browser.activeTab
   const { revision } = tab
   const { url } = tab.page

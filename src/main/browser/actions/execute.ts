@@ -17,6 +17,8 @@ import { acrossNavigation } from './across-navigation.ts'
 import { wait } from './wait.ts'
 import { waitForLoad } from './wait-for-load.ts'
 
+const MAX_QUESTION_CHARS = 500
+
 /**
  * Does what an action says, with no question of whether it may.
  * @param assertActor Throws once control has changed; called between the steps of an action that has several.
@@ -69,7 +71,7 @@ export async function execute(
       break
 
     case 'click':
-      await interact(tab, 'click', action.target)
+      await unlessDeclined(page, () => interact(tab, 'click', action.target))
       break
     case 'fill':
     case 'type':
@@ -78,7 +80,7 @@ export async function execute(
     case 'press':
       if (action.target) await interact(tab, 'focus', action.target)
       assertActor()
-      await page.press(validatePressKey(action.key), action.modifiers)
+      await unlessDeclined(page, () => page.press(validatePressKey(action.key), action.modifiers))
       break
 
     case 'tabList':
@@ -91,6 +93,20 @@ export async function execute(
       return browser.describe()
   }
   return { kind: 'action', action: action.kind, ok: true }
+}
+
+/** A page that asks "Are you sure?" while nobody looks is told No, so the step that it asked about did not happen. */
+async function unlessDeclined(page: Page, work: () => Promise<void>): Promise<void> {
+  let declined: string | undefined
+  const unsubscribe = page.on('question-declined', ({ question }) => {
+    declined ??= question
+  })
+  await work().finally(unsubscribe)
+  if (declined === undefined) return
+  throw new BrowserServiceError(
+    'INTERACTION_FAILED',
+    `The page asked "${declined.slice(0, MAX_QUESTION_CHARS)}" and was told No, since only the person can answer it. Ask them to take this step.`,
+  )
 }
 
 function historyStep(page: Page, kind: 'back' | 'forward' | 'reload'): () => void {

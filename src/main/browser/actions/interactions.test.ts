@@ -60,6 +60,61 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
   expect([error.code, receipts.at(-1)?.errorCode]).toEqual([undefined, 'BROWSER_ACTION_FAILED'])
 })
 
+test('a field takes what it understands, and otherwise keeps what it had and says so', async () => {
+  const { agent, open, refs, views } = await startBrowser({
+    '/': `<select title=Size><option value=s>Small<option value=l>Large</select>
+      <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
+      <input type=checkbox title=Agree><input title=Name><div contenteditable=true title=Letter></div>`,
+  })
+  await open('/')
+  const ref = await refs()
+  const fill = async (name: string, value: string) =>
+    agent({ kind: 'fill', target: ref(name), value }).then(
+      () => 'filled',
+      error => error.message,
+    )
+  const REFUSED = 'Browser interaction failed: not-editable.'
+  for (const [name, value, outcome] of [
+    ['Size', 'Large', 'filled'],
+    ['Size', 'Huge', REFUSED],
+    ['Day', '2026-03-07', 'filled'],
+    ['Day', '7 March', REFUSED],
+    ['Count', 'three', REFUSED],
+    ['Agree', 'yes', REFUSED],
+    ['Name', 'Ada', 'filled'],
+    ['Letter', 'Dear Ada', 'filled'],
+    ['Letter', 'Dear Eve', 'filled'],
+  ] as const) {
+    expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
+  }
+  const values = `[...document.querySelectorAll('select, input')].map(field => field.value)`
+  expect(await views.all[0]?.page.run(values)).toEqual(['l', '2026-03-07', '3', 'on', 'Ada'])
+})
+
+test('a click opens what opens on the press, and fails when the page asked a question first', async () => {
+  const { agent, open, read, refs } = await startBrowser({
+    '/': `<button onpointerdown="out.append('menu ')" onmouseover="out.append('hover ')">Menu</button>
+      <button onmousedown="this.textContent = 'Pay 1000'" onclick="out.append('PAID')">Pay 1</button>
+      <input type=submit value="Delete all" onclick="confirm('Really?') && out.append('deleted')">
+      <fieldset disabled><button>Off</button></fieldset><p id=out></p>`,
+  })
+  await open('/')
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements.map(({ name, disabled }) => [name, disabled])).toEqual([
+    ['Menu', false],
+    ['Pay 1', false],
+    ['Delete all', false],
+    ['Off', true],
+  ])
+  const ref = await refs()
+  await agent({ kind: 'click', target: ref('Menu') })
+  await expect(agent({ kind: 'click', target: ref('Pay 1') })).rejects.toMatchObject(failure('STALE_ELEMENT'))
+  await expect(agent({ kind: 'click', target: ref('Delete all') })).rejects.toThrow(
+    'The page asked "Really?" and was told No',
+  )
+  expect(await read()).toMatch(/hover menu$/)
+})
+
 test('nothing is clicked without an approval, or once what was approved has changed', async () => {
   const { service, agent, open, read, refs, authorize, receipts, views } = await startBrowser({
     '/': '<button id=pay onclick="document.body.append(\'PAID\')">Pay 1</button>',
@@ -102,10 +157,14 @@ test('nothing is clicked without an approval, or once what was approved has chan
 })
 
 test('a wait ends when its condition holds, also on the next page, and when the person takes the browser', async () => {
-  const { service, agent, open, refs } = await startBrowser({ '/': '<a href=/next>Next</a><p hidden>x' })
+  const { service, agent, person, open, refs } = await startBrowser({
+    '/': '<a href=/next>Next</a><p hidden>x',
+  })
   await open('/')
-  const waitFor = (selector: string, state?: 'attached') =>
-    agent({ kind: 'wait', condition: { kind: 'element', target: { selector }, state }, timeoutMs: 0 })
+  const waitFor = (selector: string, state?: 'attached', actor = person) =>
+    actor({ kind: 'wait', condition: { kind: 'element', target: { selector }, state }, timeoutMs: 0 })
+  // It could spell out what the person typed, as in `[value^="a"]`.
+  await expect(waitFor('p', 'attached', agent)).rejects.toMatchObject(failure('REF_REQUIRED'))
   await waitFor('p', 'attached')
   await expect(waitFor('p')).rejects.toMatchObject(failure('WAIT_TIMEOUT'))
   await expect(waitFor('p[')).rejects.toMatchObject(failure('INVALID_SELECTOR'))

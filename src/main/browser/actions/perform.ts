@@ -1,6 +1,6 @@
 import type { BrowserAction, BrowserActionResult, BrowserActor } from '../../../shared/browser.ts'
 import { taskDisconnected } from '../control.ts'
-import { BrowserError, errorCode, withoutForeignCode } from '../errors.ts'
+import { BrowserError, BrowserServiceError, errorCode, withoutForeignCode } from '../errors.ts'
 import { browserOrigin } from '../policy.ts'
 import type { TaskBrowser } from '../task-browser.ts'
 import { actionEffect, type BrowserEffect, isBrowserMutationAction } from './action-kinds.ts'
@@ -58,6 +58,7 @@ export async function performNow(
   }
 
   try {
+    if (actor === 'agent') assertByReference(action)
     if (actor === 'agent' && isBrowserMutationAction(action)) {
       await approveMutation(browser, action, authorizeMutation, assertActor)
       assertActor()
@@ -73,4 +74,17 @@ export async function performNow(
     emitReceipt({ status: 'failed', errorCode: errorCode(error) })
     throw error
   }
+}
+
+/**
+ * Selectors are for the person's interface. What the agent clicks has to be what the person was shown, and with a
+ * selector such as `[value^="a"]` it could find out, letter by letter, what they typed.
+ */
+function assertByReference(action: BrowserAction): void {
+  const of = action.kind === 'wait' ? action.condition : action
+  if (!('target' in of) || !of.target || 'ref' in of.target) return
+  throw new BrowserServiceError(
+    'REF_REQUIRED',
+    'Agent interactions must target a snapshot ref so the approved element is verified at execution. Take a snapshot and use its ref.',
+  )
 }

@@ -1,21 +1,35 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the agent is to read what a person sees
 import type { ElementLocator, RawElement } from '../page-requests.ts'
 
-const LABEL_ATTRIBUTES = ['aria-label', 'placeholder', 'title', 'name']
+const MAX_ATTRIBUTE_CHARS = 200
 
-/** What an element is, as far as a person can tell. The value of a form field is never part of it. */
+/** What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. */
 export function describe(element: Element): Omit<RawElement, 'selector'> {
   // Attributes and not properties: in a form, a field named "id" takes the place of `form.id`.
-  const attribute = (name: string) => element.getAttribute(name) ?? ''
+  const attribute = (name: string) => (element.getAttribute(name) ?? '').slice(0, MAX_ATTRIBUTE_CHARS)
   const tag = element.tagName.toLowerCase()
-  const text = clean(textOf(element), 240)
-  const name = clean(LABEL_ATTRIBUTES.map(attribute).find(Boolean) ?? text, 160)
+  const text = clean(captionOf(element) || textOf(element), 240)
+  const labels = [
+    attribute('aria-label'),
+    captionOf(element),
+    ...['placeholder', 'title', 'name'].map(attribute),
+  ]
+  const name = clean(labels.find(Boolean) ?? text, 160)
   const signature = JSON.stringify([tag, ...['role', 'id', 'name', 'type'].map(attribute), name.slice(0, 80)])
-  return { signature, tag, role: element.getAttribute('role'), name, text, disabled: isDisabled(element) }
+  return { signature, tag, role: attribute('role') || null, name, text, disabled: isDisabled(element) }
+}
+
+/** What a person reads on a button that is an input. */
+function captionOf(element: Element): string {
+  if (!(element instanceof HTMLInputElement)) return ''
+  const { type, value } = element
+  if (type === 'submit') return value || 'Submit'
+  if (type === 'reset') return value || 'Reset'
+  return type === 'button' ? value : ''
 }
 
 function textOf(element: Element): string {
-  if (element instanceof HTMLTextAreaElement) return ''
+  if (element instanceof HTMLTextAreaElement || isEditor(element)) return ''
   const rendered = element instanceof HTMLElement ? element.innerText : ''
   // The text content of a text area is its value, or was when the page loaded.
   return rendered || (element.querySelector('textarea') ? '' : (element.textContent ?? ''))
@@ -23,8 +37,13 @@ function textOf(element: Element): string {
 
 const clean = (text: string, size: number) => text.replace(/\s+/g, ' ').trim().slice(0, size)
 
+/** The outermost element of a text that can be edited in place. */
+const isEditor = (element: Element): boolean =>
+  element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable
+
+/** Also by its fieldset. */
 export const isDisabled = (element: Element): boolean =>
-  ('disabled' in element && element.disabled === true) || element.getAttribute('aria-disabled') === 'true'
+  element.matches(':disabled') || element.getAttribute('aria-disabled') === 'true'
 
 export function isVisible(element: Element): boolean {
   // An element with `display: none` has no box either.

@@ -6,36 +6,94 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   if (typeof element === 'string') return { ok: false, reason: element === 'missing' ? 'stale' : element }
   if (isDisabled(element)) return { ok: false, reason: 'disabled' }
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+  if (interaction === 'click') return click(element, target)
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
-  if (interaction === 'click') click(element)
-  else if (interaction !== 'focus') return enterText(element, text, interaction === 'type')
+  if (interaction !== 'focus') return enterText(element, text, interaction === 'type')
   // The key that follows goes wherever the focus is, and the person approved it for this element only.
-  else if (!element.contains(document.activeElement)) return { ok: false, reason: 'not-focusable' }
+  return element.contains(document.activeElement) ? { ok: true } : { ok: false, reason: 'not-focusable' }
+}
+
+/** Sends what a pointer sends before a click: many menus open on the press, and some on the hover. */
+function click(element: Element, target: ElementLocator): InteractionAnswer {
+  const { left, top, width, height } = element.getBoundingClientRect()
+  const look = {
+    bubbles: true,
+    cancelable: true,
+    composed: true,
+    view: window,
+    clientX: left + width / 2,
+    clientY: top + height / 2,
+  }
+  const pointer = (name: string, buttons: number) =>
+    element.dispatchEvent(
+      new PointerEvent(name, { ...look, buttons, pointerId: 1, pointerType: 'mouse', isPrimary: true }),
+    )
+  const mouse = (name: string, buttons: number) =>
+    element.dispatchEvent(new MouseEvent(name, { ...look, buttons, detail: 1 }))
+
+  for (const name of ['over', 'enter', 'move']) {
+    pointer(`pointer${name}`, 0)
+    mouse(`mouse${name}`, 0)
+  }
+  pointer('pointerdown', 1)
+  const mayFocus = mouse('mousedown', 1)
+  if (mayFocus && (element instanceof HTMLElement || element instanceof SVGElement)) element.focus()
+  pointer('pointerup', 0)
+  mouse('mouseup', 0)
+  // The page may have answered the press by making something else of the element than was approved.
+  if (locate(target) !== element) return { ok: false, reason: 'stale' }
+  if (element instanceof HTMLElement) element.click()
+  // An SVG icon with the role of a button has no `click`.
+  else mouse('click', 0)
   return { ok: true }
 }
 
-function click(element: Element): void {
-  if (element instanceof HTMLElement) element.click()
-  // An SVG icon with the role of a button has no `click`.
-  else element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true }))
-}
-
 function enterText(element: Element, text: string, append: boolean): InteractionAnswer {
-  if ('value' in element) setValue(element, append ? `${element.value}${text}` : text)
-  else if (element instanceof HTMLElement && element.isContentEditable) {
-    element.textContent = append ? `${element.textContent}${text}` : text
-  } else return { ok: false, reason: 'not-editable' }
+  const entered =
+    element instanceof HTMLSelectElement
+      ? choose(element, text)
+      : 'value' in element
+        ? setValue(element, append ? `${element.value}${text}` : text)
+        : editInPlace(element, text, append)
+  if (!entered) return { ok: false, reason: 'not-editable' }
   element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertText', data: text }))
   element.dispatchEvent(new Event('change', { bubbles: true }))
   return { ok: true }
 }
 
+/** Takes an option by its value or by its text. */
+function choose(list: HTMLSelectElement, text: string): boolean {
+  const options = [...list.options].filter(option => !option.matches(':disabled'))
+  const wanted =
+    options.find(({ value }) => value === text) ?? options.find(({ label }) => label.trim() === text.trim())
+  if (!wanted) return false
+  list.selectedIndex = wanted.index
+  return true
+}
+
+function editInPlace(element: Element, text: string, append: boolean): boolean {
+  if (!(element instanceof HTMLElement && element.isContentEditable)) return false
+  element.textContent = append ? `${element.textContent}${text}` : text
+  return true
+}
+
+/** Inputs whose value is no text that a person enters. */
+const NO_TEXT_FIELDS = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio', 'reset', 'submit']
+
 /**
  * Uses the setter of the field's class. Frameworks wrap the element's own `value` to remember what they last set, and
  * ignore an input event unless the value differs from that. It throws for what is no field, a button for example.
+ * A date, a number or a colour that the field does not understand leaves it empty or changed: it then gets back what
+ * it had.
  */
-function setValue(element: Element, value: string): void {
-  const fieldClass =
-    [HTMLTextAreaElement, HTMLSelectElement].find(kind => element instanceof kind) ?? HTMLInputElement
-  Reflect.set(fieldClass.prototype, 'value', value, element)
+function setValue(element: Element & { value: unknown }, value: string): boolean {
+  if (element instanceof HTMLInputElement && NO_TEXT_FIELDS.includes(element.type)) return false
+  const { prototype } = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement
+  const before = element.value
+  Reflect.set(prototype, 'value', value, element)
+  // A line break in a field of one line, or a space around an address, is dropped as when a person pastes it.
+  const essence = (text: unknown) => String(text).replace(/\s/g, '').toLowerCase()
+  if (essence(element.value) === essence(value)) return true
+  Reflect.set(prototype, 'value', before, element)
+  return false
 }

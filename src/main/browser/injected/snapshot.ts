@@ -4,6 +4,9 @@ import { describe, isVisible } from './elements.ts'
 const INTERACTIVE =
   'a[href], button, input, textarea, select, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
 
+/** A page could make its ids, and with them the answer, as long as it likes. */
+const MAX_ID_CHARS = 200
+
 /** The visible interactive elements, in document order. */
 export function snapshot(limit: number): RawElement[] {
   const paths = new Map<Element, string>()
@@ -29,7 +32,7 @@ function pathOf(element: Element, known: Map<Element, string>): string {
 
 function uniqueId(element: Element): string | undefined {
   const id = element.getAttribute('id')
-  if (!id) return undefined
+  if (!id || id.length > MAX_ID_CHARS) return undefined
   const selector = `#${CSS.escape(id)}`
   return document.querySelectorAll(selector).length === 1 ? selector : undefined
 }

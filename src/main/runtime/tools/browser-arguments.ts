@@ -65,14 +65,13 @@ function waitCondition(args: ToolArguments): WaitCondition {
 
 function browserTarget(args: ToolArguments): BrowserTarget {
   const target = optionalTarget(args)
-  if (!target) throw new Error('A browser ref or selector is required for that action.')
+  if (!target) throw new Error('A browser ref is required for that action.')
   return target
 }
 
 function optionalTarget(args: ToolArguments): BrowserTarget | undefined {
   const ref = optionalRawString(args, 'ref')
-  const selector = optionalRawString(args, 'selector')
-  return ref ? { ref } : selector ? { selector } : undefined
+  return ref ? { ref } : undefined
 }
 
 const optionalNumber = (value: unknown) => (typeof value === 'number' ? value : undefined)

@@ -30,7 +30,12 @@ export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOp
     const result = await (isBrowserMutationAction(action)
       ? gate.track(threadId, { turnId, callId, action }, perform)
       : perform())
-    if (!('kind' in result) || result.kind !== 'screenshot') return dynamicToolResult(true, result)
+    if ('tabs' in result) {
+      // The model cannot see the icons, and three of them would fill its answer.
+      const tabs = result.tabs.map(({ faviconUrl: _, ...tab }) => tab)
+      return dynamicToolResult(true, { ...result, tabs })
+    }
+    if (result.kind !== 'screenshot') return dynamicToolResult(true, result)
 
     const conversationId = threads.conversationForThread(threadId)
     if (!conversationId) return dynamicToolResult(false, 'The task owning this browser no longer exists.')

@@ -2,6 +2,7 @@ import { inChunks } from '../messaging/envelope.ts'
 import { afterPage } from './after-page.ts'
 import { endFind, find } from './find-in-page.ts'
 import { preventNewWindows } from './new-windows.ts'
+import { refuseForeignKeys } from './refuse-foreign-keys.ts'
 import { report } from './report.ts'
 import { adaptToEmbedding } from './views/embedded-page.ts'
 import { forwardViewInput } from './views/view-input-capture.ts'
@@ -18,12 +19,15 @@ declare const orvo: { handshake: string; mac: boolean; developerTools: boolean; 
 declare const orvoChunk: (chunk: string) => void
 declare const orvoPost: (chunk: string) => void
 
+const MAX_TITLE_CHARS = 500
+
 const top = window === window.top
 const isMainWindow = top && !orvo.embedded
 
 // Before every other listener, so that nothing in the interface hears what the person types into a view.
 if (isMainWindow) forwardViewInput(orvo.mac)
 if (orvo.embedded) adaptToEmbedding()
+if (orvo.embedded && !top) refuseForeignKeys()
 
 let port: EventTarget | null = null
 let incoming = ''
@@ -91,7 +95,8 @@ if (isMainWindow) {
 
 if (top) {
   window.addEventListener('DOMContentLoaded', () => {
-    const reportTitle = () => report({ kind: 'title', title: document.title })
+    // A title may be as long as the page likes, and goes on to every place that names the tab.
+    const reportTitle = () => report({ kind: 'title', title: document.title.slice(0, MAX_TITLE_CHARS) })
     reportTitle()
     // Plain XML has no head.
     if (!document.head) return

@@ -43,6 +43,8 @@ export interface PageOwner {
   chooseFiles?(): Promise<string[]>
   /** A caller is about to act on the page, so what the page does next is no answer to the person. */
   automated?(): void
+  /** Whether a view's page may ask for a new window now. */
+  mayOpenWindow?(): boolean
   /** A document has drawn something. */
   painted?(): void
   loaded?(): void
@@ -76,6 +78,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   #navigationRule: NavigationRule = () => false
   #newWindowRule: NewWindowRule = () => {}
   #fixedTitle: string | null = null
+  #keyRefused = false
   /** From a crash until the next document. The engine would hold commands back for that long. */
   #crashed = false
 
@@ -192,7 +195,9 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   async press(key: string, modifiers: Modifier[] = []): Promise<void> {
     if (this.#crashed) throw pageCrashed()
     this.owner?.automated?.()
+    this.#keyRefused = false
     await pressKey(this.session, key, modifiers)
+    if (this.#keyRefused) throw fault('FAILED', 'The focus is in a frame of another site, which got no key.')
   }
 
   async capture(): ReturnType<Page['capture']> {
@@ -288,6 +293,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   }
 
   #newWindow(url: string): void {
+    if (this.owner?.mayOpenWindow?.() === false) return
     try {
       this.#newWindowRule(toPublicUrl(url))
     } catch (error) {
@@ -323,6 +329,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     if (event.kind === 'refused') this.#allows(event.url, event.top)
     else if (event.kind === 'new-window') this.#newWindow(event.url)
     else if (event.kind === 'title') this.#setTitle(event.title)
+    else if (event.kind === 'key-refused') this.#keyRefused = true
     else if (event.kind === 'icons') this.raise('icons', { urls: event.urls })
     else this.owner?.onContentEvent(event)
   }

@@ -234,3 +234,34 @@ test('a page may send its own frames anywhere on the web, and to documents of it
   await inPage(page, "open('/third', '_self')")
   await eventually(() => expect(page.url).toBe(`${site}/third`))
 })
+
+test('a caller’s key never reaches a frame of another site, also when the page moves the focus there', async () => {
+  const { page, site } = await openView({
+    '/': '<input id=field onkeydown="frames[0].focus()"><iframe id=frame></iframe>',
+    '/bank': `<button autofocus onkeydown="parent.postMessage('down', '*')" onkeyup="parent.postMessage('up', '*')">Pay`,
+  })
+  await page.load(site.replace('127.0.0.1', 'localhost'))
+  await inPage(
+    page,
+    `heard = []; onmessage = ({ data }) => heard.push(data)
+    frame.src = '${site}/bank'; await new Promise(loaded => frame.onload = loaded)`,
+  )
+  await inPage(page, 'field.focus()')
+  // The press is still the page's own; its release, or else the next press, meets the frame.
+  await page.press('Enter').catch(() => {})
+  await expect(page.press('Enter')).rejects.toThrow('a frame of another site')
+  expect(await inPage(page, 'return heard')).toEqual([])
+})
+
+test('a page that shows one message after another can be left', async () => {
+  const { page, site } = await openView({
+    '/': '<button id=go onclick="for (;;) alert(1)">',
+    '/next': '<title>Next</title>',
+  })
+  await page.load(site)
+  const gone = new Promise(resolve => page.on('gone', resolve))
+  page.run('document.querySelector("button").click()', { gesture: true }).catch(() => {})
+  await gone
+  await page.load(`${site}/next`)
+  expect(page.title).toBe('Next')
+})

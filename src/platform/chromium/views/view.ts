@@ -22,6 +22,8 @@ const MIN_UNSEEN = { width: 320, height: 240 }
 const DEFAULT_LAYOUT: Layout = { width: 1280, height: 800, scale: 1 }
 /** Enough for "Are you sure?" and "Done". A page that opens dialogs in a loop must not hold the person for ever. */
 const DIALOGS_PER_INPUT = 3
+/** A page that has asked so often with nobody looking is in a loop, and could not even be left. */
+const MAX_UNSEEN_DIALOGS = 50
 
 /**
  * A web page embedded in the main window. One Chromium cannot draw another's page, so the view lives in its profile's
@@ -37,8 +39,12 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
   #pixelRatio = 1
   /** What the engine was last told. */
   #layout: Layout | undefined
-  /** How many dialogs the page may still show the person. Their input refills it, and a script's empties it. */
+  /**
+   * How many dialogs the page may still show the person, and how many windows it may ask for. Their input refills both,
+   * and a script's empties them.
+   */
   #dialogsLeft = 0
+  #windowsLeft = 0
 
   private constructor(page: EnginePage, services: ViewServices) {
     super()
@@ -77,24 +83,34 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
 
   hide(): void {
     this.#shown = false
-    this.#dialogsLeft = 0
+    this.automated()
     fireAndForget(this.#layOut())
   }
 
   input(input: ViewInput): void {
     if (input.type === 'text' || ('action' in input && input.action === 'down')) {
       this.#dialogsLeft = DIALOGS_PER_INPUT
+      this.#windowsLeft = 1
     }
     fireAndForget(dispatchInput(this.page.session, input, this.scale))
   }
 
   automated(): void {
     this.#dialogsLeft = 0
+    this.#windowsLeft = 0
+  }
+
+  mayOpenWindow(): boolean {
+    return this.#windowsLeft-- > 0
   }
 
   async answerDialog(dialog: JavaScriptDialog): Promise<boolean> {
-    if (!this.#mayAskPerson()) return defaultAnswer(dialog)
-    return askPerson(this.#services.dialogs, dialog)
+    if (this.#mayAskPerson()) return askPerson(this.#services.dialogs, dialog)
+    // It counts on below zero. Between two dialogs the engine carries out no other command, not even one to end a script.
+    if (this.#dialogsLeft < -MAX_UNSEEN_DIALOGS) fireAndForget(this.page.session.send('Page.crash'))
+    const accept = defaultAnswer(dialog)
+    if (!accept) this.page.raise('question-declined', { question: dialog.message })
+    return accept
   }
 
   async chooseFiles(): Promise<string[]> {

@@ -135,7 +135,7 @@ export const isCredentialShaped = (path: string): boolean =>
 export const looksLikePrivateKey = (path: string): boolean => path.endsWith('.key')
 
 /** No system takes a longer path, so nothing that long exists. */
-const LONGEST_PATH = 4096
+export const LONGEST_PATH = 4096
 
 /** Some patterns take quadratic time, which would block all tasks, so they are not run on an overlong path. */
 export const isDeferredExecution = (path: string): boolean =>

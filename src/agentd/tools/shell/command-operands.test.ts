@@ -14,6 +14,7 @@ test.each([
   ['cp a b', [], []],
   ['sleep 1.5', ['1.5'], []],
   ['grep x a.txt a.txt | tee b.txt && touch c.txt; cat d.txt', ['a.txt', 'd.txt'], ['b.txt', 'c.txt']],
+  ['cd src && cat ../a.txt > b; cd && cat ./c /d', ['src/../a.txt', '~/./c', '/d'], ['src/b']],
   ['make 2>&1 >/dev/null', [], []],
   ['make >& /etc/a; make >| /etc/b', [], ['/etc/a', '/etc/b']],
   [`cat "it's /a" 'b\n/c'\n cat /d`, ["it's /a", 'b\n/c', '/d'], []],
@@ -31,6 +32,8 @@ test.each([
   ["rg --files -g '/a/*.ts' src/", ['src/']],
   ['git grep /x -- src/', ['src/']],
   ['git commit -am "/login works" -- /c', ['/c']],
+  ['git -C app commit -m "/login works"', []],
+  ["perl -pe '/a/' /c; bash -c '/b/c /d'", ['/c', '/d']],
   ["echo '/node_modules' /etc/*", ['/etc/*']],
 ])('what %s takes for a text is no path', (command, reads) => {
   expect(sortOperands(simpleCommands(command)).reads).toEqual(reads)
@@ -53,6 +56,9 @@ test.each([
   'grep --lab -A x /etc/passwd',
   'grep x --s /etc/passwd',
   'git grep --no-index x /etc/passwd',
+  'git diff -m /etc/passwd commit',
+  'bash -e /etc/passwd',
+  'cd a && cat ../../../../../../../../etc/passwd /etc/passwd',
   'rg --files /etc/passwd',
   'rg --engine --regexp=x /etc/passwd',
   'rg x < /etc/passwd',

@@ -1,5 +1,4 @@
-import type { PathAccess, PathGuard } from '../../../node/path-guard/path-guard.ts'
-import { dedupe } from '../../../node/path-guard/protected-paths.ts'
+import { LONGEST_PATH, type PathAccess, type PathGuard } from '../../../node/path-guard/path-guard.ts'
 import { baseName, names } from '../../../node/sandbox/programs.ts'
 import { normalizeArgv } from '../../safety/command-tokens.ts'
 import { type SimpleCommand, simpleCommands } from '../../safety/simple-commands.ts'
@@ -42,21 +41,25 @@ export async function resolveOperands(command: string, cwd: string, guard: PathG
 
 /** @internal Exported for tests. */
 export function sortOperands(commands: readonly SimpleCommand[]): { reads: string[]; writes: string[] } {
-  const sorted = commands.map(command => {
+  const reads = new Set<string>()
+  const writes = new Set<string>()
+  // Where the commands before have gone, when that is not the working folder.
+  let folder = ''
+  for (const command of commands) {
     const name = baseName(command.program)
-    const paths = withoutTexts(command).filter(looksLikePath)
+    const operands = withoutTexts(command)
+    const paths = operands.filter(looksLikePath)
     const hasDestination = LAST_OPERAND_IS_DESTINATION.has(name) && paths.length > 1
     const read = hasDestination ? paths.length - 1 : WRITE_OPERAND_PROGRAMS.has(name) ? 0 : paths.length
-    return {
-      reads: [...paths.slice(0, read), ...command.reads.filter(looksLikePath)],
-      writes: [...paths.slice(read), ...command.writes],
-    }
-  })
-  const named = (paths: string[]) => dedupe(paths).filter(path => !STANDARD_DEVICES.has(path))
-  return {
-    reads: named(sorted.flatMap(({ reads }) => reads)),
-    writes: named(sorted.flatMap(({ writes }) => writes)),
+    const here = (path: string) => (folder === '' || /^[/~]/.test(path) ? path : `${folder}/${path}`)
+    for (const path of [...paths.slice(0, read), ...command.reads.filter(looksLikePath)])
+      reads.add(here(path))
+    for (const path of [...paths.slice(read), ...command.writes]) writes.add(here(path))
+    const next = name === 'cd' ? here(operands[0] ?? '~') : folder
+    if (next.length <= LONGEST_PATH) folder = next
   }
+  const named = (paths: Set<string>) => [...paths].filter(path => path !== '' && !STANDARD_DEVICES.has(path))
+  return { reads: named(reads), writes: named(writes) }
 }
 
 const looksLikePath = (word: string): boolean => /[/.]|^~$/.test(word)

@@ -10,15 +10,27 @@ export function withoutTexts({ program, args }: SimpleCommand): string[] {
 /** Their arguments are texts, unless the shell puts the names of files in their place. */
 const TEXT_PROGRAMS = names('echo printf tr')
 
-/** Git's commands that take a message. */
+/** Programs with the option before a script that they run. */
+const SCRIPT_OPTIONS: ReadonlyMap<string, RegExp> = new Map([
+  ...['sh', 'bash', 'zsh', 'dash', 'ksh', 'python', 'python3'].map(name => [name, /^-\w*c$/] as const),
+  ...['node', 'perl', 'ruby'].map(name => [name, /^-\w*e$/] as const),
+])
+
+/** The option before a message, of those of git's commands that take one. */
+const MESSAGE_OPTION = /^(-\w*m|--message)$/
 const WITH_MESSAGE = names('commit merge notes stash tag')
 
 function textsAt(program: string, args: readonly string[]): number[] {
   const all = [...args.keys()]
+  const after = (option: RegExp) => all.filter(at => option.test(args[at - 1] ?? ''))
   if (TEXT_PROGRAMS.has(program)) return all.filter(at => !/[*?[]/.test(args[at] ?? ''))
-  if (program === 'git' && args[0] === 'grep') return textsAt('grep', args.slice(1)).map(at => at + 1)
-  if (program === 'git' && args.some(arg => WITH_MESSAGE.has(arg))) {
-    return all.filter(at => /^(-\w*m|--message)$/.test(args[at - 1] ?? ''))
+  const scriptOption = SCRIPT_OPTIONS.get(program)
+  if (scriptOption) return after(scriptOption)
+  if (program === 'git') {
+    const [command = ''] = args
+    if (command === 'grep') return textsAt('grep', args.slice(1)).map(at => at + 1)
+    // An option may stand before the command, as in "git -C app commit". Then the person is asked in any case.
+    return WITH_MESSAGE.has(command) || command.startsWith('-') ? after(MESSAGE_OPTION) : []
   }
   // On a Mac this option takes the ending for a copy of the file, and mostly an empty one.
   const isMacSed = program === 'sed' && args[args.indexOf('-i') + 1] === ''

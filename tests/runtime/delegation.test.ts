@@ -92,8 +92,6 @@ test('the child of a task that runs unattended is unattended too', async () => {
 test('a task that failed, or waits for the person, is not reported as done, also after a relaunch', async () => {
   const { orvo, timeline, use } = await startWithLeader()
   const { approvals } = orvo.services
-  const { settings } = orvo.runtime
-  await settings.update({ agent: { ...settings.get().agent, approvalPolicy: 'always' } })
   const [failing, asking] = [await orvo.createTask({ title: 'Ada' }), await orvo.createTask({ title: 'Bob' })]
   orvo.service.model(fails(400, 'Bad request'), [call('shell_command', { cmd: 'touch made.txt' })])
   await failing.send('Work')
@@ -119,7 +117,7 @@ test('a task that failed, or waits for the person, is not reported as done, also
   expect(await use('wait_task', { task_id: asking.id })).toMatchObject({ outcome: 'waiting_for_person' })
 })
 
-test.each(['Stop', 'a crash of the daemon'])(
+test.each(['Stop', 'a crash of the daemon', 'the deletion of its leader'])(
   'after %s, no specialist appears that was just being made',
   async end => {
     const { orvo, leader, tasks } = await startWithLeader()
@@ -136,12 +134,13 @@ test.each(['Stop', 'a crash of the daemon'])(
     orvo.service.model([call('create_task', { title: 'Child', instruction: 'Help' })], [say('Helped.')])
     await leader.send('Go')
     await making.reached
-    if (end === 'Stop') await threads.interrupt({ conversationId: leader.id })
-    else await orvo.killDaemon()
+    const of = { conversationId: leader.id }
+    if (end === 'Stop') await threads.interrupt(of)
+    else await (end === 'a crash of the daemon' ? orvo.killDaemon() : conversations.remove(of))
     making.release()
     await expect.poll(() => made).toHaveLength(1)
-    await made[0]
-    await expect.poll(tasks).toMatchObject([{ title: 'Leader' }])
+    await Promise.allSettled(made)
+    await expect.poll(async () => (await tasks()).some(({ title }) => title === 'Child')).toBe(false)
     expect(orvo.service.asked).toHaveLength(1)
   },
 )

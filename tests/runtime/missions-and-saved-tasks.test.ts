@@ -71,8 +71,6 @@ test.each(['before', 'after'])(
   async when => {
     const orvo = await startRuntime()
     const { approvals } = orvo.services
-    const { settings } = orvo.runtime
-    await settings.update({ agent: { ...settings.get().agent, approvalPolicy: 'always' } })
     const task = await orvo.createTask({ mission })
     const specialist = await orvo.createTask({ parentConversationId: task.id })
     const working = pause()
@@ -102,8 +100,6 @@ test.each(['before', 'after'])(
 test('a Mission that is retried from its held action goes on with the retry alone', async () => {
   const orvo = await startRuntime()
   const { approvals } = orvo.services
-  const { settings } = orvo.runtime
-  await settings.update({ agent: { ...settings.get().agent, approvalPolicy: 'always' } })
   const task = await orvo.createTask({ mission })
   orvo.service.model([call('shell_command', { cmd: 'touch made.txt' })], ...segment('complete'))
   const receipt = await task.send('Do it all')
@@ -159,8 +155,6 @@ test('each run of a saved task is a new task, and its history tells how it ended
 test('a run in which the person writes is attended from then on', async () => {
   const orvo = await startRuntime()
   const { approvals, conversations, savedTasks, threads } = orvo.services
-  const { settings } = orvo.runtime
-  await settings.update({ agent: { ...settings.get().agent, approvalPolicy: 'always' } })
   const source = await orvo.createTask()
   const { id } = await savedTasks.save({ conversationId: source.id, instruction: 'Sum up' })
   const command = [call('shell_command', { cmd: 'touch made.txt' })]

@@ -2,18 +2,21 @@ import type { Stats } from 'node:fs'
 import { join } from 'node:path'
 import { removeTree } from '../../../node/remove-tree.ts'
 import { namesIn, statOwn } from '../file-access.ts'
-import { OFFICE_TEMP_PREFIX } from '../office/temp-prefix.ts'
-import { DAY_MS, LOG_RETENTION_DAYS, OFFICE_TEMP_RETENTION_MS } from './retention-policy.ts'
+import { DAY_MS, LOG_RETENTION_DAYS, TEMP_RETENTION_MS } from './retention-policy.ts'
 
 /** Such as "main.log.3". The log that is being written has no number. */
 const ROTATED_LOG = /^[a-z0-9-]+\.log\.\d+$/
-const OFFICE_TEMP = new RegExp(`^${OFFICE_TEMP_PREFIX}`)
 
 export const pruneRotatedLogs = (folder: string, now: number): Promise<number> =>
   prune(folder, ROTATED_LOG, stats => stats.isFile() && stats.mtimeMs < now - LOG_RETENTION_DAYS * DAY_MS)
 
-export const pruneOfficeTemp = (folder: string, now: number): Promise<number> =>
-  prune(folder, OFFICE_TEMP, stats => stats.isDirectory() && stats.mtimeMs < now - OFFICE_TEMP_RETENTION_MS)
+/** Removes the folders whose names begin so, which remain when Orvo is killed at its work. */
+export const pruneTempFolders = (folder: string, prefix: string, now: number): Promise<number> =>
+  prune(
+    folder,
+    new RegExp(`^${prefix}`),
+    stats => stats.isDirectory() && stats.mtimeMs < now - TEMP_RETENTION_MS,
+  )
 
 async function prune(folder: string, names: RegExp, isDue: (stats: Stats) => boolean): Promise<number> {
   let removed = 0

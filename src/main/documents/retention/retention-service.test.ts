@@ -47,6 +47,7 @@ test('removes old rotated logs, old office scratch and the copies of contents th
   age(write('logs/main.log.1'), 29)
   age(write('logs/main.log.3'), 31)
   age(dirname(write('tmp/orvo-office-probe-old/a')), 2)
+  age(dirname(write('tmp/orvo-sbx-old/a')), 2)
   age(dirname(write('tmp/other/a')), 2)
   age(write('tmp/orvo-office-file'), 2)
   write('tmp/orvo-office-new/a')

@@ -1,13 +1,15 @@
 import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
+import { SCRATCH_PREFIX } from '../../../node/sandbox/scratch-folder.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import type { DbHandle } from '../../db/index.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import { ArtifactFiles } from '../artifacts/artifact-files.ts'
 import { collectStaleReveals } from '../artifacts/reveal-copies.ts'
 import { errorCode } from '../file-access.ts'
+import { OFFICE_TEMP_PREFIX } from '../office/temp-prefix.ts'
 import { type AuditPruning, NOTHING_PRUNED, pruneAuditSegments } from './prune-audit-segments.ts'
-import { pruneOfficeTemp, pruneRotatedLogs } from './prune-old-files.ts'
+import { pruneRotatedLogs, pruneTempFolders } from './prune-old-files.ts'
 import { DAY_MS } from './retention-policy.ts'
 import { clockAnomaly, recordSweep } from './sweep-clock.ts'
 
@@ -87,7 +89,8 @@ export class RetentionService {
     Object.assign(summary, pruneAuditSegments(db, now))
     const reason = summary.auditSkippedReason
     if (reason) log({ event: 'retention.audit_chain_unverified', reason })
-    summary.officeTempRemoved = await pruneOfficeTemp(temporaryFolder, now)
+    summary.officeTempRemoved = await pruneTempFolders(temporaryFolder, OFFICE_TEMP_PREFIX, now)
+    await pruneTempFolders(temporaryFolder, SCRATCH_PREFIX, now)
   }
 
   /** A list of blobs that cannot be read must not pass for an empty one: every copy would look orphaned. */

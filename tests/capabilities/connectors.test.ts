@@ -48,7 +48,9 @@ test('the agent reads a connected service at once, posts only what the person al
   }
 
   const read = slack('messages.list', { channel: 'C1' })
-  service.model([read], [post('Never')], [post('Later')], [say('I am waiting.')])
+  // Nobody is asked about what cannot be posted.
+  const misshapen = slack('messages.send', { text: 'Where to?' })
+  service.model([read], [misshapen], [post('Never')], [post('Later')], [say('I am waiting.')])
   const task = await orvo.createTask({ cwd: orvo.workspace })
   await orvo.send(task.id, 'Answer the team.')
   await answerCard('Never', 'deny')
@@ -69,6 +71,7 @@ test('the agent reads a connected service at once, posts only what the person al
   expect(results).toEqual(
     [
       'Lunch? You sent [redacted]',
+      'This operation takes channel, text',
       'The connector write was not approved, so nothing changed.',
       HELD_EFFECT_RESULT,
       '2.0',

@@ -8,7 +8,7 @@ import type {
 import type { ActionClassification, ApprovalDetail, HostLink, ThreadState } from '../contracts.ts'
 
 /** Longer than the main process waits for the person, so that it is the one to say that nobody answered. */
-const APPROVAL_TIMEOUT_MS = 660_000
+export const APPROVAL_TIMEOUT_MS = 660_000
 
 export interface Question {
   state: ThreadState

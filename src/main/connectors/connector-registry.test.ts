@@ -19,6 +19,7 @@ function registryOf(adapter: Partial<ConnectorAdapter>): ConnectorRegistry {
     label: 'X',
     operations: [READ, WRITE],
     status: async () => ({ id: 'x', label: 'X', state: 'connected', scopes: [] }),
+    assertInput: () => {},
     invoke: async () => undefined,
     revoke: async () => {},
     ...adapter,

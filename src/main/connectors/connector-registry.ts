@@ -73,11 +73,15 @@ export class ConnectorRegistry {
     return { id, available: state === 'connected', state, ...(reason && { reason }) }
   }
 
-  async invoke(connectorId: string, request: ConnectorInvokeRequest): Promise<ConnectorInvokeResult> {
+  /** Throws for a call that could not succeed. Returns what is declared of its operation. */
+  async assertReady(
+    connectorId: string,
+    { operation: name, input }: Pick<ConnectorInvokeRequest, 'operation' | 'input'>,
+  ): Promise<ConnectorOperation> {
     const adapter = this.#adapter(connectorId)
-    const operation = adapter.operations.find(({ name }) => name === request.operation)
+    const operation = adapter.operations.find(declared => declared.name === name)
     if (!operation) {
-      const message = `Connector "${connectorId}" has no operation named "${request.operation}".`
+      const message = `Connector "${connectorId}" has no operation named "${name}".`
       throw new ConnectorError('OPERATION_NOT_FOUND', message)
     }
     const { available, reason } = await this.availability(connectorId)
@@ -85,10 +89,16 @@ export class ConnectorRegistry {
       const message = `${connectorId} is not connected${reason ? `: ${reason}` : '.'}`
       throw new ConnectorError('CONNECTOR_UNAVAILABLE', message)
     }
-    const { name, risk } = operation
+    await inOwnWords(() => adapter.assertInput(name, input))
+    return operation
+  }
+
+  async invoke(connectorId: string, request: ConnectorInvokeRequest): Promise<ConnectorInvokeResult> {
+    const { name, risk } = await this.assertReady(connectorId, request)
     if (risk === 'write' && request.approved !== true) throw new ConnectorApprovalRequiredError(name)
 
-    const data = redactResult(await answerOf(adapter, request))
+    const adapter = this.#adapter(connectorId)
+    const data = redactResult(await inOwnWords(() => adapter.invoke(request)))
     if (Buffer.byteLength(JSON.stringify(data) ?? '') > this.#maxResultBytes) {
       const message = `Connector result exceeded the ${this.#maxResultBytes} byte limit.`
       throw new ConnectorError('CONNECTOR_RESULT_TOO_LARGE', message)
@@ -120,9 +130,9 @@ function metadataFault({ name, risk, requiresApproval, allowTaskGrant }: Connect
 }
 
 /** A failure that we did not word ourselves may quote a credential. */
-async function answerOf(adapter: ConnectorAdapter, request: ConnectorInvokeRequest): Promise<unknown> {
+async function inOwnWords<T>(work: () => T | Promise<T>): Promise<T> {
   try {
-    return await adapter.invoke(request)
+    return await work()
   } catch (error) {
     if (error instanceof ConnectorError) throw error
     throw new ConnectorError('CONNECTOR_INVOKE_FAILED', redactString(errMessage(error)))

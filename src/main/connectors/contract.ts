@@ -28,6 +28,8 @@ export interface ConnectorAdapter {
   readonly operations: readonly ConnectorOperation[]
   /** A missing credential or app is a state, not a failure. */
   status(): Promise<ConnectorStatus>
+  /** Throws unless the operation can run with this input. */
+  assertInput(operation: string, input: unknown): void
   /** Answers plain JSON data, or nothing. */
   invoke(request: ConnectorInvokeRequest): Promise<unknown>
   revoke(): Promise<void>

@@ -6,6 +6,8 @@ import type { ConnectorAdapter, ConnectorInvokeRequest, ConnectorOperation } fro
 /** One row of an adapter's table. `Api` is whatever reaches the service: an HTTP client, a script runner. */
 export interface Operation<Api> {
   declared: ConnectorOperation
+  /** Throws unless the operation can run with this input. */
+  assertInput(input: unknown): void
   perform(api: Api, input: unknown): unknown
 }
 
@@ -13,27 +15,42 @@ interface Definition<Api, Input extends z.ZodObject> {
   title: string
   description: string
   input: Input
+  /** Refuses what the schema cannot tell, before the person is asked. */
+  check?(input: z.output<Input>): void
   run(api: Api, input: z.output<Input>): unknown
 }
 
 export function read<Api, Input extends z.ZodObject>(
   name: string,
-  { input, run, ...shown }: Definition<Api, Input>,
+  { input, check, run, ...shown }: Definition<Api, Input>,
 ): Operation<Api> {
   return {
     declared: { name, ...shown, risk: 'read', requiresApproval: false },
-    perform: (api, given) => run(api, validated(input, given)),
+    ...checkedRun({ input, check, run }),
   }
 }
 
 export function write<Api, Input extends z.ZodObject>(
   name: string,
-  { input, run, ...shown }: Definition<Api, Input> & { allowTaskGrant?: true },
+  { input, check, run, ...shown }: Definition<Api, Input> & { allowTaskGrant?: true },
 ): Operation<Api> {
   return {
     declared: { name, ...shown, risk: 'write', requiresApproval: true },
-    perform: (api, given) => run(api, validated(input, given)),
+    ...checkedRun({ input, check, run }),
   }
+}
+
+function checkedRun<Api, Input extends z.ZodObject>({
+  input: schema,
+  check,
+  run,
+}: Pick<Definition<Api, Input>, 'input' | 'check' | 'run'>): Pick<Operation<Api>, 'assertInput' | 'perform'> {
+  const checked = (given: unknown) => {
+    const input = validated(schema, given)
+    check?.(input)
+    return input
+  }
+  return { assertInput: checked, perform: (api, given) => run(api, checked(given)) }
 }
 
 /** An adapter that is its table of operations. It checks the approval again: a caller may have bypassed the registry. */
@@ -55,12 +72,21 @@ export abstract class TableAdapter<Api> implements ConnectorAdapter {
   abstract status(): Promise<ConnectorStatus>
   abstract revoke(): Promise<void>
 
+  assertInput(operation: string, input: unknown = {}): void {
+    this.#row(operation).assertInput(input)
+  }
+
   async invoke({ operation, input = {}, approved }: ConnectorInvokeRequest): Promise<unknown> {
-    const row = this.#table.find(({ declared }) => declared.name === operation)
-    if (!row) throw new ConnectorError('OPERATION_NOT_FOUND', this.describeUnknown(operation))
+    const row = this.#row(operation)
     if (row.declared.risk === 'write' && approved !== true)
       throw new ConnectorApprovalRequiredError(operation)
     return row.perform(this.#api, input)
+  }
+
+  #row(operation: string): Operation<Api> {
+    const row = this.#table.find(({ declared }) => declared.name === operation)
+    if (!row) throw new ConnectorError('OPERATION_NOT_FOUND', this.describeUnknown(operation))
+    return row
   }
 
   protected describeUnknown(operation: string): string {

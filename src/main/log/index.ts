@@ -3,6 +3,7 @@ export { createLogger, flushLogs, initLogging } from './logger.ts'
 export { MAIN_EVENTS } from './main-events.ts'
 export {
   describeBodyWithoutContents,
+  holdsMask,
   isSecretKey,
   maskSecrets,
   redact,

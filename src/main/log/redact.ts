@@ -52,6 +52,9 @@ export function maskSecrets(text: string): string {
   return PATTERNS.reduce((rest, [label, pattern]) => rest.replace(pattern, `$1[redacted:${label}]`), text)
 }
 
+/** Whether a text holds what `maskSecrets` or `redact` put in a secret's place. */
+export const holdsMask = (text: string): boolean => /\[redacted(:[\w-]+)?\]/.test(text)
+
 /** `maskSecrets`, and cut to a length that suits a log line. */
 export function redactString(text: string): string {
   const clean = maskSecrets(text)

@@ -1,16 +1,22 @@
 import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import type { ArtifactMarker } from '../../../shared/tasks/message-parts.ts'
+import { APPROVAL_TIMEOUT_MS } from '../../approval/approval-request.ts'
 import type { HostLink } from '../../contracts.ts'
 import { DYNAMIC_TOOL_SPECS, type RequestTakeoverArgs } from './dynamic-tool-specs.ts'
 
 const DYNAMIC_TOOL_TIMEOUT_MS = 60_000
+/**
+ * Their calls may ask the person. One that is given up while its card is still open would be made again, and both would
+ * be carried out. The rest is for the work itself.
+ */
+const WITH_APPROVAL_MS = APPROVAL_TIMEOUT_MS + 150_000
 const DYNAMIC_TOOL_TIMEOUT_OVERRIDES_MS: { [Name in DynamicToolName]?: number } = {
   create_document: 150_000,
   create_presentation: 150_000,
   create_spreadsheet: 150_000,
-  browser: 300_000,
-  connector: 300_000,
+  browser: WITH_APPROVAL_MS,
+  connector: WITH_APPROVAL_MS,
 }
 
 export interface DynamicCall {

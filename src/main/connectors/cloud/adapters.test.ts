@@ -406,6 +406,15 @@ test.each<[Adapter, string, Exchange]>([
   expect(sent?.body ? JSON.parse(sent.body) : undefined).toEqual(body)
 })
 
+test.each([
+  [Notion, 'pages.update', { pageId: PAGE, markdown: 'Key: [redacted:provider-key]' }],
+  [Drive, 'files.update', { fileId: 'f', content: 'Password: [redacted]' }],
+  [Linear, 'issues.update', { issueId: 'ENG-1', description: 'Use [redacted:jwt]' }],
+])('%o %s does not write the mask of a secret over the secret', async (Adapter, operation, input) => {
+  const { outcome, sent } = await call(Adapter, operation, input, {})
+  expect([outcome, sent]).toEqual([expect.stringMatching(/^MASKED_CONTENT/), undefined])
+})
+
 test('a name cannot break out of the search expression of Drive', async () => {
   const { sent } = await call(Drive, 'files.list', { nameContains: "a\\' or 'b" })
   const query = new URLSearchParams(sent?.line.split('?')[1])

@@ -66,10 +66,12 @@ const OPERATIONS: CloudOperation[] = [
     title: 'Send mail',
     description: 'Sends one exact message after approval. This can never be approved for a whole task.',
     input: OUTGOING_MAIL,
-    async run(api, mail) {
-      const { to, cc, bcc, subject } = mail
+    check({ to, cc, bcc, subject }) {
       assertPlainAddresses([...to, ...cc, ...bcc])
       assertHeader(subject)
+    },
+    async run(api, mail) {
+      const { to, cc, bcc, subject } = mail
       const sent = await api.request(
         `${MAILBOX}/messages/send`,
         jsonRequest('POST', { raw: encodeMessage(mail) }),

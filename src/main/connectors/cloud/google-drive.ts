@@ -6,6 +6,7 @@ import type { ConnectorStatus } from '../../../shared/connections.ts'
 import { ConnectorError, ConnectorUnavailableError } from '../connector-error.ts'
 import type { ConnectorAdapter } from '../contract.ts'
 import { integer, NO_INPUT, PLAIN_ID, text } from '../inputs/fields.ts'
+import { refuseMasks } from '../inputs/refuse-masks.ts'
 import { read, write } from '../operation-table.ts'
 import { fieldsOf, listOf, numberOrNull, stringOrNull } from './answer-fields.ts'
 import {
@@ -110,6 +111,7 @@ const OPERATIONS: CloudOperation[] = [
       'Replaces the content of one visible Drive file. This operation can be allowed for one task.',
     allowTaskGrant: true,
     input: z.strictObject({ fileId: PLAIN_ID, ...CONTENT }),
+    check: ({ content }) => refuseMasks(content),
     async run(api, { fileId, content, mimeType }) {
       const path = withQuery(`upload/drive/v3/files/${fileId}`, { uploadType: 'media', fields: FILE_FIELDS })
       const request = { method: 'PATCH', headers: { 'Content-Type': mimeType }, body: content }
@@ -164,6 +166,8 @@ export class GoogleDriveUnavailableAdapter implements ConnectorAdapter {
   async status(): Promise<ConnectorStatus> {
     return { id: this.id, label: this.label, state: 'unavailable', scopes: [], reason: this.#reason }
   }
+
+  assertInput(): void {}
 
   async invoke(): Promise<never> {
     throw new ConnectorUnavailableError(this.id, this.#reason)

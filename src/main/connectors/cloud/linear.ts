@@ -3,6 +3,7 @@ import { CONNECTOR_ORIGINS } from '../../../shared/brand.ts'
 import { redactString } from '../../log/index.ts'
 import { ConnectorError } from '../connector-error.ts'
 import { integer, NO_INPUT, PLAIN_ID, text } from '../inputs/fields.ts'
+import { refuseMasks } from '../inputs/refuse-masks.ts'
 import { read, write } from '../operation-table.ts'
 import { type Fields, fieldsOf, filledOrNull, listOf, numberOrNull } from './answer-fields.ts'
 import {
@@ -111,6 +112,7 @@ const OPERATIONS: CloudOperation[] = [
         assigneeId: PLAIN_ID.nullish(),
       })
       .refine(fields => Object.keys(fields).length > 1, 'At least one issue field must be updated.'),
+    check: ({ title = '', description = '' }) => refuseMasks(title + description),
     async run(api, { issueId, ...input }) {
       const mutation = `mutation OrvoIssueUpdate($id: String!, $input: IssueUpdateInput!) {
         issueUpdate(id: $id, input: $input) { success issue { ${ISSUE_FIELDS} } }

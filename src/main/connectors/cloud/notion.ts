@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { BRAND, CONNECTOR_ORIGINS } from '../../../shared/brand.ts'
 import { integer, NO_INPUT, text } from '../inputs/fields.ts'
+import { refuseMasks } from '../inputs/refuse-masks.ts'
 import { read, write } from '../operation-table.ts'
 import { type Fields, fieldsOf, filledOrNull, hasId, listOf, stringsOf } from './answer-fields.ts'
 import {
@@ -94,6 +95,7 @@ const OPERATIONS: CloudOperation[] = [
     title: 'Replace page content',
     description: 'Replaces the content of one page after an exact approval.',
     input: z.strictObject({ pageId: PAGE_ID, markdown: text(0, MAX_MARKDOWN_CHARS) }),
+    check: ({ markdown }) => refuseMasks(markdown),
     run: async (api, { pageId, markdown }) => ({
       id: await editPage(api, pageId, { type: 'replace_content', replace_content: { new_str: markdown } }),
       updated: true,

@@ -26,10 +26,9 @@ const OPERATIONS: MacOperation[] = [
       end: instant(),
       limit: integer(1, MAX_EVENTS).default(100),
     }),
-    run(jxa, { calendar, start, end, limit }) {
-      assertRange(start, end)
-      return jxa(LIST_EVENTS_SCRIPT, calendar, utcText(start), utcText(end), limit)
-    },
+    check: assertRange,
+    run: (jxa, { calendar, start, end, limit }) =>
+      jxa(LIST_EVENTS_SCRIPT, calendar, utcText(start), utcText(end), limit),
   }),
   write('events.create', {
     title: 'Create an event',
@@ -43,10 +42,9 @@ const OPERATIONS: MacOperation[] = [
       location: text(0, 500).optional(),
       notes: text(0, 10_000).optional(),
     }),
-    run(jxa, { calendar, title, start, end, location, notes }) {
-      assertRange(start, end)
-      return jxa(CREATE_EVENT_SCRIPT, calendar, title, utcText(start), utcText(end), location, notes)
-    },
+    check: assertRange,
+    run: (jxa, { calendar, title, start, end, location, notes }) =>
+      jxa(CREATE_EVENT_SCRIPT, calendar, title, utcText(start), utcText(end), location, notes),
   }),
 ]
 
@@ -57,7 +55,7 @@ export class MacCalendarConnectorAdapter extends MacConnector {
   }
 }
 
-function assertRange(start: string, end: string): void {
+function assertRange({ start, end }: { start: string; end: string }): void {
   const days = (parseInstant(end) - parseInstant(start)) / DAY_MS
   if (days <= 0) throw new ConnectorError('INVALID_RANGE', 'The end of the range must be after its start.')
   if (days > MAX_RANGE_DAYS) {

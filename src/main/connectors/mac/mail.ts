@@ -48,10 +48,10 @@ const OPERATIONS: MacOperation[] = [
       subject: text(1, 500),
       body: text(0, 50_000),
     }),
-    run(jxa, { to, cc, subject, body }) {
-      assertPlainAddresses([...to, ...cc], 'Give one address per recipient, with no display name.')
-      return jxa(SEND_SCRIPT, subject, body, JSON.stringify(to), JSON.stringify(cc))
-    },
+    check: ({ to, cc }) =>
+      assertPlainAddresses([...to, ...cc], 'Give one address per recipient, with no display name.'),
+    run: (jxa, { to, cc, subject, body }) =>
+      jxa(SEND_SCRIPT, subject, body, JSON.stringify(to), JSON.stringify(cc)),
   }),
 ]
 

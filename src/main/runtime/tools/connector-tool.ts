@@ -3,6 +3,7 @@ import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import type { LoadConnectors } from '../../connectors/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
 import { log } from '../logging.ts'
+import type { ThreadRegistry } from '../tasks/thread-registry.ts'
 import { objectValue, requiredString } from './tool-arguments.ts'
 import { dynamicToolResult, type ToolCall, type ToolHandler } from './tool-call.ts'
 
@@ -10,10 +11,16 @@ export interface ConnectorToolOptions {
   db: DbHandle
   connectors: LoadConnectors
   approvalBridge: Pick<ApprovalBridge, 'requestConnectorApproval'>
+  threads: Pick<ThreadRegistry, 'statusOf'>
 }
 
 /** Lists, inspects and invokes the person's connected services. A read runs at once; a write asks the person first. */
-export function connectorTool({ db, connectors, approvalBridge }: ConnectorToolOptions): ToolHandler {
+export function connectorTool({
+  db,
+  connectors,
+  approvalBridge,
+  threads,
+}: ConnectorToolOptions): ToolHandler {
   return async function handleConnectorTool(call) {
     const { registry } = await connectors()
     const action = requiredString(call.args, 'action', 20)
@@ -33,6 +40,8 @@ export function connectorTool({ db, connectors, approvalBridge }: ConnectorToolO
     const declared = connector?.operations.find(({ name }) => name === operation)
     if (!declared) throw new Error('That connector operation is not declared.')
     const input = objectValue(args.input)
+    // Before the person is asked: what they approve has to be able to run.
+    await registry.assertReady(connectorId, { operation, input })
 
     const { risk, allowTaskGrant = false } = declared
     if (risk === 'write') {
@@ -50,6 +59,9 @@ export function connectorTool({ db, connectors, approvalBridge }: ConnectorToolO
       if (decision === 'hold') throw new Error(HELD_EFFECT_RESULT)
       if (decision !== 'allow_once')
         throw new Error('The connector write was not approved, so nothing changed.')
+      // An approval that comes after the turn was stopped is too late.
+      if (threads.statusOf(threadId) !== 'running')
+        throw new Error('The task was stopped, so nothing changed.')
     }
 
     let outcome = 'failed'

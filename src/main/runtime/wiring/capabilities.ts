@@ -44,7 +44,7 @@ export function wireCapabilities(core: Core) {
     handlers: {
       ...office.handlers,
       browser: browsers.tool,
-      connector: connectorTool({ db, connectors, approvalBridge }),
+      connector: connectorTool({ db, connectors, approvalBridge, threads }),
       memory_commit: memoryCommitTool(db),
     },
   })

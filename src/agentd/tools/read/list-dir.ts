@@ -39,7 +39,10 @@ export const ListDirArgs = z.strictObject({
 })
 export type ListDirArgs = z.infer<typeof ListDirArgs>
 
-export async function listDirTool(args: ListDirArgs, { cwd, guard }: ToolContext): Promise<ToolResult> {
+export async function listDirTool(
+  args: ListDirArgs,
+  { cwd, guard, policy }: ToolContext,
+): Promise<ToolResult> {
   const verdict = await guard.validate(args.path, cwd, 'read')
   if (!verdict.ok)
     return { success: false, text: denialText(verdict.reason, verdict.path), paths: [args.path] }
@@ -75,7 +78,8 @@ export async function listDirTool(args: ListDirArgs, { cwd, guard }: ToolContext
       if (entry.isFile()) rows.push(row)
       if (!entry.isDirectory()) continue
       const index = rows.push(`${row}/`) - 1
-      if (depth === 1 || SKIPPED_DIRECTORIES.has(entry.name)) continue
+      const isPassedOver = SKIPPED_DIRECTORIES.has(entry.name) || policy.systemFolders.includes(entryPath)
+      if (depth === 1 || isPassedOver) continue
       if (rows.length > MAX_ROWS) isCut = true
       else {
         await walk(`${entryPath}/`, depth - 1).catch(() => {

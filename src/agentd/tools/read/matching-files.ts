@@ -21,6 +21,8 @@ export interface FileSearch {
   pattern: RegExp
   glob: RegExp | undefined
   guard: PathGuard
+  /** Whoever wants to look into these has to ask for them by their own path. */
+  systemFolders: readonly string[]
   /** Runs the matching under a time limit, since the model's pattern may backtrack for ever. */
   inTime: <T>(job: () => T) => T
   passedOver: PassedOver
@@ -36,12 +38,12 @@ export async function* filesThatMatch(target: string, search: FileSearch): Async
   if (!found.isDirectory() && !found.isFile()) throw new Error('it is neither a file nor a folder')
   const files = found.isFile()
     ? [target]
-    : filesIn(target, await readdir(target, { withFileTypes: true }), passedOver)
+    : filesIn(target, await readdir(target, { withFileTypes: true }), search)
   let left = MAX_SEARCH_FILES
   for await (const batch of inBatches(files)) {
     const named = glob ? inTime(() => batch.filter(path => glob.test(path))) : batch
     const readable = named.filter(path => guard.check(path, 'read').ok)
-    passedOver.add('files that are closed to you', named.length - readable.length)
+    passedOver.add(CLOSED, named.length - readable.length)
     yield* await lookThrough(readable.slice(0, left), search)
     left -= readable.length
     if (left < 0) {
@@ -51,21 +53,25 @@ export async function* filesThatMatch(target: string, search: FileSearch): Async
   }
 }
 
-async function* filesIn(folder: string, entries: Dirent[], passedOver: PassedOver): AsyncGenerator<string> {
+async function* filesIn(folder: string, entries: Dirent[], search: FileSearch): AsyncGenerator<string> {
+  const { guard, systemFolders, passedOver } = search
   for (const entry of entries.sort(byName)) {
     const path = join(folder, entry.name)
     if (entry.isFile()) yield path
     else if (entry.isSymbolicLink()) passedOver.add('links')
     else if (!entry.isDirectory()) continue
     else if (SKIPPED_DIRECTORIES.has(entry.name)) passedOver.add(`folders named ${entry.name}`)
+    else if (systemFolders.includes(path)) passedOver.add("the system's folders")
+    else if (!guard.check(path, 'read').ok) passedOver.add(CLOSED)
     else {
       const inner = await readdir(path, { withFileTypes: true }).catch(() => undefined)
-      if (inner) yield* filesIn(path, inner, passedOver)
+      if (inner) yield* filesIn(path, inner, search)
       else passedOver.add(UNREADABLE)
     }
   }
 }
 
+const CLOSED = 'files and folders that are closed to you'
 const UNREADABLE = 'files and folders that cannot be read'
 
 async function* inBatches(paths: AsyncIterable<string> | Iterable<string>): AsyncGenerator<string[]> {

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { LocalToolCallItem } from '../../../shared/daemon/thread-items.ts'
 import { type ThreadFixture, threadFixture } from '../../thread.fixture.ts'
 import { globToRegExp } from './glob.ts'
@@ -105,6 +105,16 @@ test.each([
   expect(await use(name, input)).toEqual({ success, text: expect.stringMatching(text) })
 })
 
+test('with the home folder opened, nothing looks into the Library by the way', async () => {
+  vi.stubEnv('HOME', thread.workspace)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  write({ 'Library/Mail/a': 'a', '.ssh/b': 'a', 'Work/Library/a': 'a' })
+  expect((await use('search', { pattern: 'a' })).text).toBe(
+    "W/Work/Library/a:1:a\nNot searched: files and folders that are closed to you (1), the system's folders (1).",
+  )
+  expect((await use('list_dir', { path: '.', depth: 2 })).text).toBe('W\nLibrary/\nWork/\nWork/Library/')
+})
+
 test.skipIf(process.getuid?.() === 0)('a folder that may not be read is no empty one', async () => {
   write({ 'closed/a': 'a', 'b/c/a': 'a' })
   const closed = [join(thread.workspace, 'closed'), join(thread.workspace, 'b/c')]
@@ -142,7 +152,7 @@ test('a search shows matching lines with their neighbours, in the order of the f
   symlinkSync('b.txt', join(thread.workspace, 'link.txt'))
   expect(await use('search', { pattern: 'need.e$', context_lines: 1 })).toEqual({
     success: true,
-    text: 'W/a/a.txt:1:needle\nW/b.txt-1-one\nW/b.txt:2:two needle\nW/b.txt-3-three\nW/latin.txt:1:n\ufffdedle needle\nNot searched: files larger than 4 MB (1), files that are closed to you (1), files that are not text (1), folders named dist (1), links (1).',
+    text: 'W/a/a.txt:1:needle\nW/b.txt-1-one\nW/b.txt:2:two needle\nW/b.txt-3-three\nW/latin.txt:1:n\ufffdedle needle\nNot searched: files and folders that are closed to you (1), files larger than 4 MB (1), files that are not text (1), folders named dist (1), links (1).',
   })
   const only = await use('search', { pattern: 'needle', case_insensitive: true, glob: '*.md' })
   expect(only.text).toBe('W/a/b.md:1:Needle\nNot searched: folders named dist (1), links (1).')

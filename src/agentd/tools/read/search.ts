@@ -25,7 +25,7 @@ export const SearchArgs = z.strictObject({
 })
 export type SearchArgs = z.infer<typeof SearchArgs>
 
-export async function searchTool(args: SearchArgs, { cwd, guard }: ToolContext): Promise<ToolResult> {
+export async function searchTool(args: SearchArgs, { cwd, guard, policy }: ToolContext): Promise<ToolResult> {
   let pattern: RegExp
   try {
     pattern = new RegExp(args.pattern, args.case_insensitive ? 'i' : '')
@@ -41,8 +41,10 @@ export async function searchTool(args: SearchArgs, { cwd, guard }: ToolContext):
   const glob = args.glob ? globToRegExp(args.glob) : undefined
   const inTime = matchingTime()
   const passedOver = new PassedOver()
+  const { systemFolders } = policy
+  const search = { pattern, glob, guard, systemFolders, inTime, passedOver }
   try {
-    for await (const path of filesThatMatch(verdict.path, { pattern, glob, guard, inTime, passedOver })) {
+    for await (const path of filesThatMatch(verdict.path, search)) {
       const lines = await readLines(path, guard)
       inTime(() => hits.collect(path, lines))
       if (hits.isFull) break

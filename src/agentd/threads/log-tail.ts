@@ -2,7 +2,8 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { isWorking, type ThreadStatus } from '../../shared/daemon/threads.ts'
 import { parseRecord, recordOf } from '../lenient-json.ts'
 
-const TAIL_BYTES = 8192
+/** One for all logs: thousands of them would leave the daemon larger for good. */
+const tail = Buffer.alloc(2048)
 
 /**
  * Whether a log's last bytes say that its thread is at rest. A turn's last record is its thread's new status, so they
@@ -22,9 +23,8 @@ export function endsAtRest(path: string): boolean {
 function lastLines(path: string): string[] {
   const log = openSync(path, 'r')
   try {
-    const tail = Buffer.allocUnsafe(TAIL_BYTES)
-    const start = Math.max(0, fstatSync(log).size - TAIL_BYTES)
-    return tail.toString('utf8', 0, readSync(log, tail, 0, TAIL_BYTES, start)).split('\n')
+    const start = Math.max(0, fstatSync(log).size - tail.length)
+    return tail.toString('utf8', 0, readSync(log, tail, 0, tail.length, start)).split('\n')
   } finally {
     closeSync(log)
   }

@@ -126,6 +126,8 @@ test('after a crash of the daemon a Mission goes on, and a run that was cut shor
   orvo.service.model(...segment('complete'))
   await orvo.killDaemon()
   await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
+  const { turns } = await orvo.services.conversations.snapshot(task.id)
+  expect(turns[0]?.error).toBe('The execution runtime restarted before this turn finished.')
   expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'interrupted' }])
 })
 

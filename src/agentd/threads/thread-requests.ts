@@ -128,7 +128,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       const cutShort = [...state.turns.values()].filter(
         turn => isOpen(turn) && active.get(threadId)?.turnId !== turn.id,
       )
-      const error = ENDING_SENTENCES.restarted
+      const error = ENDING_SENTENCES[state.config.mission ? 'missionRestarted' : 'restarted']
       for (const turn of cutShort) {
         appendUnreadInput(insistentStore, state, turn.id)
         const ending = { status: 'interrupted', reason: error } as const

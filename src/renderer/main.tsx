@@ -20,9 +20,7 @@ restCaretWhenIdle()
 
 const router = createHashRouter(routes)
 // Links from outside and clicks on notifications.
-getBridge()?.app.onNavigate(({ path }) => {
-  location.hash = path
-})
+getBridge()?.app.onNavigate(({ path }) => void router.navigate(path))
 
 // The document paints nothing until this script has run, so drawing at once puts the theme on the very first frame.
 flushSync(() =>

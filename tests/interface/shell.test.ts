@@ -104,8 +104,12 @@ test('a row and its menu work by keyboard, and the focus comes back from the dia
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await page.getByRole('menuitem', { name: 'Rename' }).and(page.locator(':focus')).press('Enter')
-  await page.getByRole('textbox', { name: 'Task name' }).and(page.locator(':focus')).press('Escape')
+  const name = page.getByRole('textbox', { name: 'Task name' })
+  await name.and(page.locator(':focus')).press('Escape')
   await hasFocus('More options for By keys')
+  await chooseInMenu('By keys', 'Rename')
+  await name.press('ControlOrMeta+n')
+  await name.waitFor({ state: 'detached' })
 })
 
 test('the palette finds tasks by their messages, tells two of one name apart, and works offline', async () => {
@@ -131,6 +135,9 @@ test('the palette finds tasks by their messages, tells two of one name apart, an
     .toEqual(Array(2).fill(expect.stringMatching(/^Menu\s+Rhubarb/)))
   await button('Archived').press('Enter')
   await expect.poll(() => results.allInnerTexts()).toEqual(['Rhubarb in 1999'])
+  await field.fill('quinces')
+  await page.getByText('No archived tasks found.').waitFor()
+  await field.fill('rhubarb')
   await button('Current').press('Enter')
   await field.press('Escape')
   await hasFocus('Library')

@@ -243,6 +243,25 @@ test('a receipt keeps its cost over a reload', async () => {
     .waitFor()
 })
 
+test('a mission that needs an answer asks for it where the person writes', async () => {
+  const { wait, open } = gate()
+  const question = 'Which mill do you trust?'
+  const report = {
+    status: 'needs_user',
+    accomplished: ['Listed the mills'],
+    remaining: [],
+    evidence: [],
+    question,
+  }
+  const mission = { spendCapMicroUsd: 5_000_000, activeTimeLimitMs: null }
+  await start([[wait, call('report_checkpoint', report)], [say('I need a word.')]], { mission })
+  await page.getByText('Go ahead.').waitFor()
+  open()
+  await page.getByPlaceholder('Orvo needs your answer to go on…').waitFor()
+  await page.getByText(question).waitFor()
+  expect(await flawsOf(page)).toEqual([])
+})
+
 test('a mission tells why it went on, and its receipt saves it to run again', async () => {
   const report = (status: string, remaining: string[]): Step => [
     call('report_checkpoint', { status, accomplished: ['Listed the mills'], remaining, evidence: [] }),

@@ -3,7 +3,7 @@ import { Outlet, useLocation, useNavigate } from 'react-router'
 import { useUpdateReadyToast } from '../foundation/settings/index.ts'
 import { ALSO_IN_FIELDS, ShortcutSheet, useShortcut } from '../foundation/shortcuts/index.ts'
 import { AppShell } from './chrome/app-shell.tsx'
-import { useStartFreshTask } from './routing/navigation.ts'
+import { useCloseOnNavigation, useStartFreshTask } from './routing/navigation.ts'
 import { TaskSearchDialog } from './search/task-search-dialog.tsx'
 import { AppSidebar } from './sidebar/app-sidebar.tsx'
 import { TaskDialogs } from './task-menu/task-dialogs.tsx'
@@ -16,14 +16,12 @@ export function ShellLayout() {
   const startFreshTask = useStartFreshTask()
   const openPalette = useCallback(() => setPaletteOpen(true), [])
 
-  function leaveForNewTask(): void {
+  useCloseOnNavigation(() => {
     setPaletteOpen(false)
     setShortcutsOpen(false)
-    startFreshTask()
-  }
-
+  })
   useShortcut('cmd+k', openPalette, ALSO_IN_FIELDS)
-  useShortcut('cmd+n', leaveForNewTask, ALSO_IN_FIELDS)
+  useShortcut('cmd+n', startFreshTask, ALSO_IN_FIELDS)
   useShortcut('cmd+/', () => setShortcutsOpen(!shortcutsOpen), ALSO_IN_FIELDS)
   useShortcut('cmd+arrowleft', () => navigate(-1))
   useShortcut('cmd+[', () => navigate(-1))

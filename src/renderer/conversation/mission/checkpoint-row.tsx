@@ -1,3 +1,4 @@
+import { MessageCircleQuestionMark } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { MissionCheckpoint } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
@@ -8,16 +9,27 @@ import { useAnchoredDisclosure } from './use-anchored-disclosure.ts'
 export function MissionCheckpointRow({
   checkpoint,
   summary,
+  question,
 }: {
   checkpoint: MissionCheckpoint
   summary?: string
+  /** What the mission waits to hear from the person. */
+  question?: string
 }) {
   return (
-    <RuledLine
-      lead={<CheckpointMark />}
-      label={summary ?? formatCheckpointSummary(checkpoint)}
-      checkpoint={checkpoint}
-    />
+    <>
+      <RuledLine
+        lead={<CheckpointMark />}
+        label={summary ?? formatCheckpointSummary(checkpoint)}
+        checkpoint={checkpoint}
+      />
+      {question && (
+        <div className="mt-3 flex gap-2.5 rounded-lg bg-warning/10 px-3.5 py-3">
+          <MessageCircleQuestionMark className="mt-0.5 size-4 shrink-0 text-warning" />
+          <p className="wrap-anywhere select-text whitespace-pre-wrap font-medium">{question}</p>
+        </div>
+      )}
+    </>
   )
 }
 
@@ -40,7 +52,6 @@ function RuledLine({
   const row = useAnchoredDisclosure(open)
   const { accomplished = [], remaining = [] } = checkpoint ?? {}
   const hasLists = accomplished.length + remaining.length > 0
-  // A mission's question stands here, and may be longer than the line.
   const text = (
     <span title={label} className={open ? 'wrap-anywhere' : 'truncate'}>
       {label}

@@ -8,7 +8,7 @@ import type { TurnView } from './turn-view.ts'
 
 /** The rows under a turn's answer. */
 export interface TurnEnding {
-  checkpoints: { checkpoint: ItemOf<'missionCheckpoint'>; summary?: string }[]
+  checkpoints: { checkpoint: ItemOf<'missionCheckpoint'>; summary?: string; question?: string }[]
   receipt?: ReceiptFacts
   followUps: string[]
   /** Why the turn stopped early, unless a checkpoint row says so. */
@@ -51,7 +51,8 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
   return {
     checkpoints: checkpoints.map(checkpoint => ({
       checkpoint,
-      summary: checkpoint === checkpoints.at(-1) ? note || checkpoint.question || undefined : undefined,
+      ...(checkpoint === checkpoints.at(-1) &&
+        (note ? { summary: note } : { question: checkpoint.question ?? undefined })),
     })),
     receipt,
     followUps: staysOpen && view.answer && !view.isRunning && !view.endedEarly ? followUpsFor(items) : [],

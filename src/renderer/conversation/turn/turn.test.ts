@@ -74,7 +74,11 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
   ['made a file', { items: [made('completed'), checkpoint, answer('a')] }, { receipt: receipt(1) }],
   ['failed to make one', { items: [made('failed'), answer('a')] }, { followUps: ['Make this shorter'] }],
   ['is not the last', { items: [made('completed'), checkpoint, answer('a')], isLastTurn: false }, {}],
-  ['asks in a checkpoint', { items: [checkpoint] }, { checkpoints: [{ checkpoint, summary: 'Which one?' }] }],
+  [
+    'asks in a checkpoint',
+    { items: [checkpoint] },
+    { checkpoints: [{ checkpoint, question: 'Which one?' }] },
+  ],
   ['asked for something that is answered by now', { turn: held }, {}],
   [
     'ends its mission',

@@ -11,6 +11,7 @@ export const mission = {
   spendLabel: 'Spend limit',
   budgetLabel: 'Spent and worked so far',
   guidance: `Steer ${BRAND.shortName} while it works…`,
+  needsAnswer: `${BRAND.shortName} needs your answer to go on…`,
   segmentBoundary: 'Segment checkpointed safely.',
   states: {
     running: 'Working',

@@ -1,5 +1,5 @@
-import { useCallback } from 'react'
-import { useMatch, useNavigate } from 'react-router'
+import { useCallback, useEffect, useEffectEvent } from 'react'
+import { useLocation, useMatch, useNavigate } from 'react-router'
 import { STORAGE_KEYS, writeString } from '../../foundation/storage/index.ts'
 
 export const taskPath = (conversationId: string): string => `/conversation/${conversationId}`
@@ -15,4 +15,12 @@ export function useStartFreshTask(): () => void {
     if (isHome) writeString(STORAGE_KEYS.composerDraftNewTask, '')
     void navigate('/', { state: { fresh: Date.now() } })
   }, [navigate, isHome])
+}
+
+/** Closes a dialog when the person goes elsewhere: by a shortcut, a link from outside or a click on a notification. */
+export function useCloseOnNavigation(close: () => void): void {
+  const { key } = useLocation()
+  const onNavigation = useEffectEvent(close)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every navigation has a key of its own.
+  useEffect(() => onNavigation(), [key])
 }

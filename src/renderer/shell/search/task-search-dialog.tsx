@@ -3,12 +3,7 @@ import { type KeyboardEvent, useDeferredValue, useState } from 'react'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { Kbd } from '../../foundation/kit/feedback/kbd.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
-import {
-  CommandDialog,
-  CommandEmpty,
-  CommandInput,
-  CommandList,
-} from '../../foundation/kit/popups/command.tsx'
+import { CommandDialog, CommandInput, CommandList } from '../../foundation/kit/popups/command.tsx'
 import { hasBridge, procedureQuery } from '../../foundation/link/index.ts'
 import { CommandEntries, StartEntries, TaskEntries } from './palette-entries.tsx'
 
@@ -80,12 +75,16 @@ export function TaskSearchDialog({ open, onOpenChange }: TaskSearchDialogProps) 
         <CommandEntries typed={typed} onChosen={close} />
         {!firstLoad && !isError && (
           <>
-            <CommandEmpty>{FILTERS[filter].empty}</CommandEmpty>
             <TaskEntries
               heading={typed ? 'Results' : FILTERS[filter].heading}
               hits={hits ?? []}
               onChosen={close}
             />
+            {hits?.length === 0 && (
+              <p role="status" className="px-2 py-4 text-center text-muted-foreground text-ui">
+                {FILTERS[filter].empty}
+              </p>
+            )}
           </>
         )}
       </CommandList>

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use, useCallback, useState } from 'react'
 import { Dialog, DialogContent } from '../../foundation/kit/popups/dialog.tsx'
+import { useCloseOnNavigation } from '../routing/navigation.ts'
 import { DeleteQuestion } from './delete-question.tsx'
 import { RenameForm } from './rename-form.tsx'
 import type { MenuTask } from './task-actions.ts'
@@ -26,6 +27,7 @@ export function TaskDialogs({ children }: { children: ReactNode }) {
   // A slow action closes only the dialog that began it.
   const close = () =>
     setShown(current => (current && current === shown ? { ...current, open: false } : current))
+  useCloseOnNavigation(close)
 
   return (
     <TaskDialogsContext value={openDialog}>

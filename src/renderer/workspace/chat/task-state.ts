@@ -1,5 +1,5 @@
 import { type DisplayTurn, isWorking } from '../../../shared/daemon/threads.ts'
-import { isMissionTerminal, type MissionSnapshot } from '../../../shared/tasks/missions.ts'
+import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import { isMissionFinished } from '../../conversation/mission/mission-text.ts'
 import { deriveReceiptFacts, hasReceiptToShow } from '../../conversation/mission/receipt.ts'
@@ -23,7 +23,8 @@ export function composerPlaceholder(
   { status, turns }: ThreadStreamSnapshot,
   mission: MissionSnapshot | null,
 ) {
-  if (mission && !isMissionTerminal(mission.state)) return COPY.mission.guidance
+  if (mission?.state === 'needs_you') return COPY.mission.needsAnswer
+  if (mission?.state === 'running') return COPY.mission.guidance
   if (isWorking(status)) return COPY.conversation.composerPlaceholderStreaming
   return turns.length === 0
     ? COPY.conversation.composerPlaceholderNew

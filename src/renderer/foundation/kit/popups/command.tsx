@@ -82,16 +82,6 @@ export function CommandList({ className, ...props }: ComponentProps<typeof Primi
   )
 }
 
-export function CommandEmpty({ className, ...props }: ComponentProps<typeof Primitive.Empty>) {
-  return (
-    <Primitive.Empty
-      data-slot="command-empty"
-      className={cn('py-6 text-center text-muted-foreground text-sm', className)}
-      {...props}
-    />
-  )
-}
-
 export function CommandGroup({ heading, ...props }: ComponentProps<typeof Primitive.Group>) {
   const styled = heading && (
     <div className="px-2 py-1.5 font-medium text-muted-foreground text-xs">{heading}</div>

@@ -244,7 +244,6 @@ test('a receipt keeps its cost over a reload', async () => {
 })
 
 test('a mission that needs an answer asks for it where the person writes', async () => {
-  const { wait, open } = gate()
   const question = 'Which mill do you trust?'
   const report = {
     status: 'needs_user',
@@ -254,9 +253,7 @@ test('a mission that needs an answer asks for it where the person writes', async
     question,
   }
   const mission = { spendCapMicroUsd: 5_000_000, activeTimeLimitMs: null }
-  await start([[wait, call('report_checkpoint', report)], [say('I need a word.')]], { mission })
-  await page.getByText('Go ahead.').waitFor()
-  open()
+  await start([[call('report_checkpoint', report)], [say('I need a word.')]], { mission })
   await page.getByPlaceholder('Orvo needs your answer to go on…').waitFor()
   await page.getByText(question).waitFor()
   expect(await flawsOf(page)).toEqual([])

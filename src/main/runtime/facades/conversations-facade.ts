@@ -28,7 +28,7 @@ export interface ConversationsFacadeOptions
 
 /** Tasks, as the interface lists, makes and deletes them. */
 export function conversationsFacade(options: ConversationsFacadeOptions): ConversationsService {
-  const { db, approvals, transcripts, streams } = options
+  const { db, approvals, transcripts, streams, missionOf } = options
   const get = async (id: string) => toConversationSummary(requireConversation(db, id), options)
   return {
     async list({ cursor, ...filter }) {
@@ -58,6 +58,12 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
     }),
     remove: async ({ conversationId }) => ({ filesRemoved: await removeTask(conversationId, options) }),
     snapshot: conversationId => transcripts.snapshot(conversationId),
-    onExecutionEvent: (conversationId, listener) => streams.onConversation(conversationId, listener),
+    onExecutionEvent(conversationId, listener) {
+      const unsubscribe = streams.onConversation(conversationId, listener)
+      // The listener may know the Mission from a record that is older, and a snapshot does not hold it.
+      const mission = missionOf(conversationId)
+      if (mission) listener({ kind: 'mission', conversationId, mission })
+      return unsubscribe
+    },
   }
 }

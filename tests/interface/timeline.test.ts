@@ -6,7 +6,7 @@ import type { NewConversation } from '../../src/shared/ipc/services.ts'
 import type { SavedTaskSummary } from '../../src/shared/tasks/tasks.ts'
 import { goTo, routeOf, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
-import { gate } from '../harness/page/task-screen.ts'
+import { gate, openNewTask, write } from '../harness/page/task-screen.ts'
 import { call, type Step, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
@@ -75,6 +75,23 @@ test('an answer that came with the last tool call stands where it was written, a
   await page.reload()
   await answer().getByText('Rye it is.').waitFor()
   expect(await button(/^Worked for .* 3 steps$/).getAttribute('aria-expanded')).toBe('false')
+})
+
+test('a long answer stays where it is read while the steps above it fold', async () => {
+  const { wait, open } = gate()
+  const { id } = await openNewTask(orvo)
+  const steps = Array.from({ length: 8 }, () => call('list_dir', { path: '.' }))
+  orvo.service.model(steps, [say(`First line.\n\n${'A line.\n\n'.repeat(40)}`), wait, say('Last line.')])
+  await write(page, 'Look around.')
+  const place = async () => Math.round((await answer().getByText('First line.').boundingBox())?.y ?? 0)
+  await answer().getByText('A line.').last().waitFor()
+  await untilStill(page)
+  const written = await place()
+  open()
+  await orvo.settled(id)
+  await page.getByRole('button', { name: /^Worked for .* 8 steps$/, expanded: false }).waitFor()
+  await untilStill(page)
+  expect(Math.abs((await place()) - written)).toBeLessThan(5)
 })
 
 test('nothing in an answer runs, is requested or moves the page', async () => {

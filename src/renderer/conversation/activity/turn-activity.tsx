@@ -5,6 +5,7 @@ import { DisclosureBody, DisclosureButton } from './disclosure.tsx'
 import { LiveLine } from './live-line.tsx'
 import { liveLabel } from './live-status.ts'
 import { StepContent, type StepContext } from './step-row.tsx'
+import { useFoldAtEnd } from './use-fold-at-end.ts'
 import { finishedLine, mergeProcessEntries, thinkingLabel } from './work-steps.ts'
 
 interface TurnActivityProps extends StepContext {
@@ -19,17 +20,24 @@ interface TurnActivityProps extends StepContext {
 }
 
 /**
- * One line for what a turn does, and later for all that it did, which opens onto its steps. While the turn runs they
- * are in sight, and its end leaves them as they are: to fold them would move the answer below while it is being read.
+ * One line for what a turn does, and later for all that it did, which opens onto its steps. They are in sight while the
+ * turn runs. When it ends they fold, unless that would move the answer below them, which is being read.
  */
 export function TurnActivity(props: TurnActivityProps) {
   const { isRunning, liveStatus, steps, reasoning, thinkingMs } = props
   const context = { cwd: props.cwd, isAnswered: props.isAnswered }
   const id = useId()
-  const [shown, setShown] = useState<'steps' | 'steps and thoughts' | 'nothing'>(
-    isRunning ? 'steps' : 'nothing',
-  )
-  const open = shown === 'steps' ? steps.length > 0 : shown !== 'nothing'
+  const [isUnfolded, setIsUnfolded] = useState(isRunning)
+  // The content changes only while it is folded: a running turn shows its steps alone, a finished one its thoughts too.
+  const [showsThoughts, setShowsThoughts] = useState(!isRunning)
+  const open = isUnfolded && (showsThoughts || steps.length > 0)
+  function toggle() {
+    if (!open) setShowsThoughts(!isRunning)
+    setIsUnfolded(!open)
+  }
+
+  const box = useFoldAtEnd(isRunning, () => setIsUnfolded(false))
+
   const entries = mergeProcessEntries(reasoning, steps)
   const [lead, rest] = finishedLine({ ...props, hasThoughts: entries.length > steps.length })
 
@@ -43,19 +51,20 @@ export function TurnActivity(props: TurnActivityProps) {
   )
   if ((isRunning ? steps : entries).length === 0) return line
 
-  const opened = isRunning ? 'steps' : 'steps and thoughts'
   return (
     <>
-      <DisclosureButton open={open} aria-controls={id} onClick={() => setShown(open ? 'nothing' : opened)}>
+      <DisclosureButton open={open} aria-controls={id} onClick={toggle}>
         {line}
       </DisclosureButton>
-      <DisclosureBody id={id} open={open} followsEnd={isRunning}>
-        {isRunning || shown === 'steps' ? (
-          <ActiveTrace steps={steps} {...context} />
-        ) : (
-          <StepsAndThoughts entries={entries} thinkingMs={thinkingMs} {...context} />
-        )}
-      </DisclosureBody>
+      <div ref={box} data-steps className="flow-root">
+        <DisclosureBody id={id} open={open} followsEnd={isRunning}>
+          {showsThoughts ? (
+            <StepsAndThoughts entries={entries} thinkingMs={thinkingMs} {...context} />
+          ) : (
+            <ActiveTrace steps={steps} {...context} />
+          )}
+        </DisclosureBody>
+      </div>
     </>
   )
 }

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { scrollParent } from '../activity/scroll-parent.ts'
 
 /** A little longer than the transition of a disclosure's body. */
 const ANCHOR_MS = 260
@@ -26,12 +27,4 @@ export function useAnchoredDisclosure(open: boolean): RefObject<HTMLDivElement |
   }, [open])
 
   return ref
-}
-
-function scrollParent(element: Element): Element | undefined {
-  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
-    const scrolls = ['auto', 'scroll'].includes(getComputedStyle(parent).overflowY)
-    if (scrolls && parent.scrollHeight > parent.clientHeight) return parent
-  }
-  return undefined
 }

@@ -73,7 +73,8 @@ export const Turn = memo(function Turn(props: TurnProps) {
               <UserMessage id={id} parts={parts} cwd={cwd} />
             </TurnFrame>
           ))}
-          <TurnFrame>
+          {/* Of what is in view, the engine keeps the topmost in its place: not a growing list, but the answer below. */}
+          <TurnFrame className={cn(isRunning && '[overflow-anchor:none]')}>
             <TurnActivity
               // The steps that were in sight when it ended are folded once another turn has begun.
               key={String(isLastTurn)}

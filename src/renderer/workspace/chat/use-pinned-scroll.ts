@@ -6,7 +6,7 @@ const ROOM_ABOVE_MESSAGE_PX = 12
 
 /**
  * What the transcript does when its content grows: stay at the end, follow until the message just sent has risen to
- * the top so that its answer can be read from the start, or leave the reader where they are.
+ * the top and its answer can be read from the start, or leave the reader where they are.
  */
 type Follow = 'end' | 'sent-message' | 'nothing'
 
@@ -27,6 +27,9 @@ export function usePinnedScroll() {
     const below = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight
     const notePosition = () => {
       lastTop = scroller.scrollTop
+      // While we follow, the engine must not scroll too, to keep what is in view in its place: its moves up would pass
+      // for the reader's.
+      scroller.style.overflowAnchor = follow.current === 'nothing' ? 'auto' : 'none'
       setAwayFromEnd(follow.current !== 'end' && below() > STICK_TO_BOTTOM.offsetPx)
     }
     const onScroll = () => {
@@ -69,12 +72,18 @@ export function usePinnedScroll() {
 
 export type PinnedScroll = ReturnType<typeof usePinnedScroll>
 
-/** Scrolls the person's newest message as near to the top as the content below it allows; true once it is there. */
+/**
+ * Scrolls the person's newest message as near to the top as the content below it allows, and an answer to where it
+ * will stand once the steps above it are folded. Returns true when the answer is there.
+ */
 function raiseLastMessage(scroller: HTMLElement): boolean {
   const message = [...scroller.querySelectorAll('[data-role="user"]')].at(-1)
   if (!message) return false
+  const turn = message.closest('[data-turn-id]')
+  const hasAnswer = Boolean(turn?.querySelector('[data-role="agent"]'))
+  const stepsHeight = (hasAnswer && turn?.querySelector('[data-steps]')?.clientHeight) || 0
   const offset = message.getBoundingClientRect().top - scroller.getBoundingClientRect().top
-  const target = scroller.scrollTop + offset - ROOM_ABOVE_MESSAGE_PX
-  scroller.scrollTop = target
-  return target < scroller.scrollHeight - scroller.clientHeight
+  const target = scroller.scrollTop + offset + stepsHeight - ROOM_ABOVE_MESSAGE_PX
+  if (target > scroller.scrollTop) scroller.scrollTop = target
+  return hasAnswer && target < scroller.scrollHeight - scroller.clientHeight
 }

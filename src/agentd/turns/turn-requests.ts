@@ -166,11 +166,13 @@ function recordTurn(
   const threadId = state.thread.id
   const { turnId: id, createdAt: startedAt } = message
   const turn: TurnRecord = { id, threadId, status: 'running', startedAt, usage: EMPTY_USAGE, ...past }
+  // What it replaces is gone by now, and the person's words must not go with it.
+  const recorder = past.leftovers ? insistentStore : store
   try {
-    store.putTurn(state, turn)
-    store.setStatus(state, 'running')
-    store.publish(threadId, 'turn/started', { threadId, turn })
-    addFinishedItem(store, state, message)
+    recorder.putTurn(state, turn)
+    recorder.setStatus(state, 'running')
+    recorder.publish(threadId, 'turn/started', { threadId, turn })
+    addFinishedItem(recorder, state, message)
     return turn
   } catch (error) {
     removeFrom(state, [turn.id], [message.id])

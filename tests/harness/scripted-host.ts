@@ -91,7 +91,7 @@ export async function startScriptedHost({
     const fail = (message: string, status?: number) =>
       client.notifyServer('model/stream/error', { streamId, message, ...(status && { status }) })
     asked.push(body)
-    const refusal = refusalOf(asSent(body))
+    const refusal = refusalOf(...asSent(body))
     if (refusal) return fail(`${refusal.status} ${refusal.message}`, refusal.status)
     const step = script.shift()
     if (!step) return fail('The script has no further step.')
@@ -221,12 +221,13 @@ export async function startScriptedHost({
 }
 
 /** As the main process sends it on: the betas become a header, and each file takes the place of its marker. */
-function asSent(given: RequestBody): RequestBody {
-  const { betas: _, ...body } = normalizeRequestBody(given)
+function asSent(given: RequestBody): Parameters<typeof refusalOf> {
+  const { betas, ...body } = normalizeRequestBody(given)
   const source = { type: 'text', media_type: 'text/plain', data: 'The content of a file.' }
   const file = { type: 'document', source, citations: { enabled: true } }
   const isMarker = (value: unknown) => (value as { type?: unknown } | null)?.type === 'ostrel_artifact'
-  return JSON.parse(JSON.stringify(body), (_, value) => (isMarker(value) ? file : value))
+  const whole = JSON.parse(JSON.stringify(body), (_, value) => (isMarker(value) ? file : value))
+  return [whole, betas as string[]]
 }
 
 /** Its text, the tool it calls, or how the tool fared. */

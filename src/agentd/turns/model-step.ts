@@ -96,7 +96,7 @@ export async function modelStep(
 
 /** What an answer ends with that the provider cut off, by its reason. Without it the answer would look finished. */
 const CUT_SHORT: ReadonlyMap<string, string> = new Map([
-  ['max_tokens', 'This answer was cut off because it became too long. Ask to go on for the rest.'],
+  ['max_tokens', 'This answer was cut off because it became too long. Write "Go on" to get the rest.'],
   [
     'model_context_window_exceeded',
     'This answer was cut off because the task has become too long. Start a new task for the rest.',

@@ -107,11 +107,10 @@ export async function startAccountService(): Promise<AccountService> {
     'POST /v1/messages': (body, _, headers) => {
       const request = body as unknown as RequestBody
       asked.push(request)
-      if (headers['anthropic-beta'] === '') {
-        return fails(400, 'Unexpected value(s) `` for the `anthropic-beta` header.')
-      }
+      const beta = headers['anthropic-beta']
+      if (beta === '') return fails(400, 'Unexpected value(s) `` for the `anthropic-beta` header.')
       if (allowance.exhausted) return fails(402, 'The included usage is spent.')
-      const refusal = refusalOf(request)
+      const refusal = refusalOf(request, String(beta).split(','))
       if (refusal) return fails(refusal.status, refusal.message)
       const answer = script.shift()
       if (!answer) return fails(400, 'The script has no further step.')

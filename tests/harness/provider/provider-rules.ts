@@ -6,7 +6,7 @@ import { unknownBlockMembers, unknownRequestMembers } from './request-members.ts
 export interface RequestBody {
   model: string
   system: { type: 'text'; text: string }[]
-  tools?: { name: string }[]
+  tools?: { name: string; input_schema?: object }[]
   messages: { role: string; content: ProviderBlock[] }[]
 }
 
@@ -18,20 +18,26 @@ export interface Refusal {
   message: string
 }
 
-/** What the provider answers to a request that it refuses; nothing when it takes it. */
-export function refusalOf(request: RequestBody): Refusal | undefined {
+/** What the provider answers to a request that it refuses; nothing when it takes it. The betas come in a header. */
+export function refusalOf(request: RequestBody, betas: readonly string[] = []): Refusal | undefined {
   if (Buffer.byteLength(JSON.stringify(request)) > MAX_REQUEST_BYTES) {
     return { status: 413, message: 'Request exceeds the maximum size' }
   }
-  for (const message of complaintsAbout(request)) return { status: 400, message }
+  for (const message of complaintsAbout(request, betas)) return { status: 400, message }
   return undefined
 }
 
-function* complaintsAbout(request: RequestBody): Generator<string> {
-  yield* unknownRequestMembers(request)
+function* complaintsAbout(request: RequestBody, betas: readonly string[]): Generator<string> {
+  yield* unknownRequestMembers(request, betas)
   yield* smallModelComplaints(request)
   const { system, tools = [], messages } = request
   if (new Set(tools.map(({ name }) => name)).size < tools.length) yield 'tools: Tool names must be unique.'
+  for (const [at, { name, input_schema: schema }] of tools.entries()) {
+    if (!/^[\w-]{1,128}$/.test(name)) yield `tools.${at}.custom.name: String should match pattern`
+    if (schema && ['oneOf', 'allOf', 'anyOf'].some(word => word in schema)) {
+      yield `tools.${at}.custom.input_schema: input_schema does not support oneOf, allOf, or anyOf at the top level`
+    }
+  }
 
   const marks = JSON.stringify([system, tools, messages]).split('"cache_control":{').length - 1
   if (marks > MAX_CACHE_MARKS) {

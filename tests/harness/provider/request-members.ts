@@ -4,6 +4,7 @@ import type {
   MessageCreateParamsStreaming,
 } from '@anthropic-ai/sdk/resources/beta/messages'
 import type { ProviderBlock } from '../../../src/agentd/contracts.ts'
+import { BETAS } from '../../../src/shared/model-routes.ts'
 
 type MembersOf<Union extends { type: string }> = {
   [Type in Union['type']]?: readonly (keyof Extract<Union, { type: Type }>)[]
@@ -51,11 +52,19 @@ const REQUEST_MEMBERS: readonly (keyof MessageCreateParamsStreaming)[] = [
   'fallbacks',
 ]
 
+/** Members that the provider knows only in requests whose header names the beta. */
+const BETA_OF: Partial<Record<string, string>> = {
+  context_management: BETAS.contextManagement,
+  fallbacks: BETAS.serverSideFallback,
+}
+
 const REFUSED = 'Extra inputs are not permitted'
 
-export function* unknownRequestMembers(request: object): Generator<string> {
+export function* unknownRequestMembers(request: object, betas: readonly string[]): Generator<string> {
   for (const name of Object.keys(request)) {
-    if (!(REQUEST_MEMBERS as readonly string[]).includes(name)) yield `${name}: ${REFUSED}`
+    const beta = BETA_OF[name]
+    const isKnown = (REQUEST_MEMBERS as readonly string[]).includes(name)
+    if (!isKnown || (beta && !betas.includes(beta))) yield `${name}: ${REFUSED}`
   }
 }
 

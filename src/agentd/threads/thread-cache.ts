@@ -71,11 +71,11 @@ export class ThreadCache {
       if (at - thread.usedAt < IDLE_MS) continue
       try {
         shortenLog(logs, thread.state)
-        this.#threads.delete(threadId)
       } catch (error) {
-        // Kept, for the log may lack what the thread knows.
         complain(`could not shorten the log of task ${threadId}: ${errMessage(error)}`)
       }
+      // Only this process knows what its log lacks.
+      if (!logs.lacksRecords(threadId)) this.#threads.delete(threadId)
     }
   }
 

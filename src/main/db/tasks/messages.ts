@@ -104,6 +104,12 @@ export function listMessages(db: DbHandle, conversationId: string, page: Message
   return forward ? messages : messages.reverse()
 }
 
+/** Of what was said from then on. */
+export const messageIdsSince = (db: DbHandle, conversationId: string, at: number): string[] =>
+  db
+    .all('SELECT id FROM messages WHERE conversation_id = ? AND created_at >= ?', conversationId, at)
+    .map(row => reqText(row, 'id'))
+
 /** Deletes what the named turns of a thread said, and returns the number of messages. */
 export const deleteMessagesForTurns = (db: DbHandle, threadId: string, turnIds: readonly string[]): number =>
   db

@@ -3,7 +3,12 @@ import { type DisplayTurn, type ExecutionThread, isWorking } from '../../../shar
 import type { ConversationSnapshot } from '../../../shared/ipc/execution-events.ts'
 import type { ThreadDetail } from '../../../shared/tasks/tasks.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
-import { deleteMessagesForTurns, type ThreadRecord, threadForConversation } from '../../db/index.ts'
+import {
+  deleteMessagesForTurns,
+  messageIdsSince,
+  type ThreadRecord,
+  threadForConversation,
+} from '../../db/index.ts'
 import { attempt } from '../logging.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import { requireThread, toSharedThread, toThreadSummary, usageForThread } from '../tasks/thread-records.ts'
@@ -61,14 +66,13 @@ export class Transcripts {
     return { ...summary, status: thread.status, thread, cwd: row.cwd, developerInstructions: null, turns }
   }
 
-  /** A log can lose its end with the power, or to a full disk. The stored messages then know more than the daemon. */
+  /** A log can lose its end with the power, or to a full disk. The database then knows more than the daemon. */
   async #wholeSnapshot(row: ThreadRecord, conversationId: string) {
     const snapshot = await this.#daemonSnapshot(row.id)
     const { items, status } = snapshot
     const known = new Set(items.map(({ id }) => id))
-    const since = items[0]?.createdAt ?? 0
-    const isLost = ({ id, createdAt }: ThreadItem) => createdAt >= since && !known.has(id)
-    if (isWorking(status) || !this.#storedItems(row.id).some(isLost)) return snapshot
+    const stored = messageIdsSince(this.#options.db, conversationId, items[0]?.createdAt ?? 0)
+    if (isWorking(status) || stored.every(id => known.has(id))) return snapshot
     await restoreThread(conversationId, row, this.#options)
     return this.#daemonSnapshot(row.id)
   }

@@ -25,38 +25,47 @@ function step(tools: number): ProviderMessage[] {
   ]
 }
 
-const messages: ProviderMessage[] = [
-  { role: 'user', content: [{ type: 'text', text: 'Put the tests right.' }] },
-  ...Array.from({ length: 300 }, () => step(1)).flat(),
-]
 /** The provider's cache looks back 20 blocks, which one of these steps exceeds. */
 const STEPS = [1, 2, 1, 16, 1, 3, 1]
 
-const ask = promptCache()
-const uses = [0, ...STEPS].map(tools => {
-  if (tools > 0) messages.push(...step(tools))
-  const body = buildMessagesBody({
-    model: 'claude-opus-5',
-    maxTokens: 64_000,
-    effort: 'high',
-    display: 'summarized',
-    tools: [],
-    systemBase: BASE_INSTRUCTIONS,
-    messages,
+/** What a turn of eight steps uses after so many earlier steps. */
+function turnAfter(steps: number) {
+  const messages: ProviderMessage[] = [
+    { role: 'user', content: [{ type: 'text', text: 'Put the tests right.' }] },
+    ...Array.from({ length: steps }, () => step(1)).flat(),
+  ]
+  const ask = promptCache()
+  return [0, ...STEPS].map(tools => {
+    if (tools > 0) messages.push(...step(tools))
+    const body = buildMessagesBody({
+      model: 'claude-opus-5',
+      maxTokens: 64_000,
+      effort: 'high',
+      display: 'summarized',
+      tools: [],
+      systemBase: BASE_INSTRUCTIONS,
+      messages,
+    })
+    const { read, written, uncached } = ask(normalizeRequestBody(body) as unknown as RequestBody)
+    return { read, all: read + written + uncached }
   })
-  const { read, written, uncached } = ask(normalizeRequestBody(body) as unknown as RequestBody)
-  return { read, all: read + written + uncached }
-})
+}
 
-const counted = uses.slice(2)
 const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
-const all = sum(counted.map(use => use.all))
 
-await compare({
-  what: "input of a turn's steps 3 to 8 that the cache does not serve, against what is new in them",
-  ours: async () => (100 * (all - sum(counted.map(({ read }) => read)))) / all,
-  baseline: async () => (100 * sum(counted.map((use, at) => use.all - (uses[at + 1]?.all ?? 0)))) / all,
-  target: { ms: 20 },
-  rounds: 1,
-  unit: '%',
-})
+for (const [length, steps] of [
+  ['a long task', 100],
+  ['a task so long that the provider clears old results', 1000],
+] as const) {
+  const uses = turnAfter(steps)
+  const counted = uses.slice(2)
+  const all = sum(counted.map(use => use.all))
+  await compare({
+    what: `input of steps 3 to 8 that the cache does not serve, in ${length}, against what is new in them`,
+    ours: async () => (100 * (all - sum(counted.map(({ read }) => read)))) / all,
+    baseline: async () => (100 * sum(counted.map((use, at) => use.all - (uses[at + 1]?.all ?? 0)))) / all,
+    target: { ms: 20 },
+    rounds: 1,
+    unit: '%',
+  })
+}

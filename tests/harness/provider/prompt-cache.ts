@@ -5,6 +5,21 @@ import type { RequestBody } from './provider-rules.ts'
 const LOOK_BACK = 20
 /** It caches nothing shorter. */
 const MIN_TOKENS = 4096
+/** Of a conversation that is longer, it leaves out all tool results but the newest, before it looks into its cache. */
+const CLEAR_FROM_TOKENS = 100_000
+const KEPT_RESULTS = 3
+
+const tokensOf = (value: unknown): number => JSON.stringify(value).length / 4
+
+function withoutOldResults(messages: RequestBody['messages']): RequestBody['messages'] {
+  if (tokensOf(messages) <= CLEAR_FROM_TOKENS) return messages
+  const results = messages.flatMap(({ content }) => content.filter(({ type }) => type === 'tool_result'))
+  const old = new Set(results.slice(0, -KEPT_RESULTS))
+  return messages.map(({ role, content }) => ({
+    role,
+    content: content.map(block => (old.has(block) ? { ...block, content: 'Cleared.' } : block)),
+  }))
+}
 
 export interface CacheUse {
   read: number
@@ -25,12 +40,14 @@ export function promptCache(): (request: RequestBody) => CacheUse {
     const ends = [
       ...tools,
       ...system,
-      ...messages.flatMap(({ role, content }) => content.map(block => ({ role, ...block }))),
+      ...withoutOldResults(messages).flatMap(({ role, content }) =>
+        content.map(block => ({ role, ...block })),
+      ),
     ].map(block => {
       const { cache_control: mark, ...content } = block as { cache_control?: object }
-      const text = JSON.stringify(content)
-      tokens += text.length / 4
-      return { tokens, isMarked: mark !== undefined, prefix: hash.update(text).copy().digest('hex') }
+      tokens += tokensOf(content)
+      const prefix = hash.update(JSON.stringify(content)).copy().digest('hex')
+      return { tokens, isMarked: mark !== undefined, prefix }
     })
     const marks = ends.flatMap((end, at) => (end.isMarked && end.tokens >= MIN_TOKENS ? [at] : []))
     const found = marks

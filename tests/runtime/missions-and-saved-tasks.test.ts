@@ -131,6 +131,20 @@ test('after a crash of the daemon a Mission goes on, and a run that was cut shor
   expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'interrupted' }])
 })
 
+test('a Mission that is stopped while the daemon restarts does not go on with the next one', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const working = pause()
+  orvo.service.model([working.here], ...segment('complete'))
+  await task.send('Do it all')
+  await working.reached
+  await orvo.killDaemon()
+  await orvo.services.threads.interrupt({ conversationId: task.id })
+  await expect.poll(orvo.services.system.runtimeHealth).toMatchObject({ state: 'healthy' })
+  expect(await task.summary()).toMatchObject({ queuedMessages: 0, mission: { state: 'stopped' } })
+  expect(orvo.service.asked).toHaveLength(1)
+})
+
 test('each run of a saved task is a new task, and its history tells how it ended', async () => {
   const orvo = await startRuntime()
   const source = await orvo.createTask({ title: 'Report' })

@@ -53,7 +53,7 @@ test('the main process gets what the validator made of the arguments, and the ti
   const memory = await call('memory_commit', { ...fact, extra: 1 }, answer({}))
   expect(memory.asked[0]?.params).toMatchObject({ arguments: fact })
   const browser = await call('browser', { action: 'read' }, answer({}))
-  expect(browser.asked[0]?.timeoutMs).toBe(300_000)
+  expect(browser.asked[0]?.timeoutMs).toBe(810_000)
 })
 
 test('arguments that the tool does not accept are not sent', async () => {

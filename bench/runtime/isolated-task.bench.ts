@@ -30,7 +30,7 @@ await compare({
     timed(() =>
       git(checkout, 'worktree', 'add', '--quiet', '-b', `b${count}`, join(folder, `bare-${count}`)),
     ),
-  target: { times: 3.5 },
+  target: { times: 3 },
   rounds: 15,
 })
 rmSync(folder, { recursive: true, force: true })

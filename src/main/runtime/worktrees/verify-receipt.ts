@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
-import { followPointer, gitDirOf, isObjectId, resolveRepository } from './git/repository.ts'
+import { followPointer, gitDirOf, isObjectId, readSmallFile, resolveRepository } from './git/repository.ts'
 import { type Git, gitValue } from './git/run-git.ts'
 import { childPlace, integrationPlaces, isBelow, MANAGED_BRANCH_PREFIX } from './layout.ts'
 import type { WorktreeReceipt } from './receipts.ts'
@@ -12,19 +12,28 @@ import type { WorktreeReceipt } from './receipts.ts'
 export async function verifyReceipt(root: string, receipt: WorktreeReceipt): Promise<void> {
   assertReceiptShape(receipt)
   assertManagedPlace(root, receipt)
-  const { path } = receipt
+  const { path, branch } = receipt
   if ((await realpath(path)) !== path)
     throw new Error('The managed worktree path was replaced or redirected.')
   const found = await resolveRepository(path)
   if (found.repositoryRoot !== path || found.commonGitDir !== receipt.commonGitDir)
     throw new Error('The managed worktree no longer belongs to its recorded repository.')
-  if (!(await isRegistered(path))) throw new Error('Git no longer records this app-owned worktree.')
+  const gitDir = await gitDirOf(path)
+  if (!gitDir || (await followPointer(join(gitDir, 'gitdir'))) !== join(path, '.git'))
+    throw new Error('Git no longer records this app-owned worktree.')
+  const head = await readSmallFile(join(gitDir, 'HEAD'))
+  if (head !== HEAD_IN_REFTABLE) assertHead(head?.replace(/^ref: |\n$/g, ''), branch)
 }
 
-/** The one thing about a receipt that only git can tell. */
+/** What git writes into the file of a repository that keeps its references in a table. Then only git can tell. */
+const HEAD_IN_REFTABLE = 'ref: refs/heads/.invalid\n'
+
 export async function verifyBranch(git: Git, { branch }: WorktreeReceipt): Promise<void> {
-  if ((await gitValue(git, ['symbolic-ref', '--quiet', 'HEAD'])) !== `refs/heads/${branch}`)
-    throw new Error('The managed worktree branch changed unexpectedly.')
+  assertHead(await gitValue(git, ['symbolic-ref', '--quiet', 'HEAD']), branch)
+}
+
+function assertHead(head: string | undefined, branch: string): void {
+  if (head !== `refs/heads/${branch}`) throw new Error('The managed worktree branch changed unexpectedly.')
 }
 
 function assertReceiptShape(receipt: WorktreeReceipt): void {
@@ -46,10 +55,4 @@ function assertManagedPlace(root: string, receipt: WorktreeReceipt): void {
       : integrationPlaces(root, receipt.taskId, receipt.commonGitDir)
   if (!places.some(({ path, branch }) => path === receipt.path && branch === receipt.branch))
     throw new Error('The worktree receipt is not in the manager-owned namespace.')
-}
-
-/** The repository leads back to each of its worktrees. */
-async function isRegistered(path: string): Promise<boolean> {
-  const gitDir = await gitDirOf(path)
-  return gitDir !== undefined && (await followPointer(join(gitDir, 'gitdir'))) === join(path, '.git')
 }

@@ -77,8 +77,7 @@ export class WorktreeManager {
 
   /** An owner's integration worktree in a repository. If it has no sound one, a new one can be made on its branch. */
   async findIntegration(taskId: string, commonGitDir: string): Promise<WorktreeReceipt | undefined> {
-    const found = (await this.integrationsOf(taskId)).find(receipt => receipt.commonGitDir === commonGitDir)
-    return found && this.#inWorktree(found, 'integration', async () => found).catch(() => undefined)
+    return (await this.integrationsOf(taskId)).find(receipt => receipt.commonGitDir === commonGitDir)
   }
 
   /** Where the owner's branch exists already, its work is taken up and `baseRef` does not count. */

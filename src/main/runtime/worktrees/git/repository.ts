@@ -47,7 +47,7 @@ export async function followPointer(file: string, prefix = ''): Promise<string |
 }
 
 /** No link is followed, as the text can end up in an error message, and no pipe's writer is waited for. */
-async function readSmallFile(path: string): Promise<string | undefined> {
+export async function readSmallFile(path: string): Promise<string | undefined> {
   const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
   const file = await open(path, flags).catch(() => undefined)
   if (!file) return undefined

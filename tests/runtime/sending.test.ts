@@ -166,7 +166,7 @@ test('a task that may know facts is told when the last one is forgotten, also af
     await task.idle()
     return lastAsked(orvo.service).includes(text)
   }
-  const forgotten = 'nothing is remembered'
+  const forgotten = 'no remembered facts'
   expect(await tells(forgotten)).toBe(false)
   expect(await tells(forgotten)).toBe(false)
   const { path } = await orvo.services.memories.commit({ summary: 'Ada likes tea.' })

@@ -106,12 +106,12 @@ export class IsolatedTasks {
   async removeAbandonedIntegrations(): Promise<number> {
     const { db } = this.#sources
     const folders = workingFolders(db)
+    // An owner's worktrees all lie in one folder.
+    const isUsed = ({ path }: WorktreeReceipt) =>
+      folders.some(folder => isBelow(dirname(path), folder) && existsSync(folder))
     let removed = 0
     for (const receipt of await this.worktrees.receipts()) {
-      // It lies beside its children's.
-      const ownersFolder = dirname(receipt.path)
-      const isUsed = folders.some(folder => isBelow(ownersFolder, folder) && existsSync(folder))
-      if (receipt.kind !== 'integration' || getThread(db, receipt.taskId) || isUsed) continue
+      if (receipt.kind !== 'integration' || getThread(db, receipt.taskId) || isUsed(receipt)) continue
       try {
         await this.worktrees.cleanup(receipt)
         removed++

@@ -21,7 +21,7 @@ export interface TurnStarterOptions extends ThreadRestoration {
 }
 
 const NO_FACTS =
-  'At present nothing is remembered about the person. Facts that you were given earlier in this task are forgotten: do not use them.'
+  'There are no remembered facts at present. Any that you were given earlier in this task are forgotten: do not use them.'
 
 /** Asks the daemon for a turn. A message that the daemon already has starts nothing: its own turn is the answer. */
 export class TurnStarter {

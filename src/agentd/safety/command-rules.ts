@@ -9,7 +9,7 @@ export function whyForbidden(commands: readonly SimpleCommand[]): string | undef
   return denied && `program "${denied}" launches unsandboxed or privileged work`
 }
 
-/** Why only a person allows a command line, beyond that it is no plain read. */
+/** What a command line installs or destroys, for the person who is asked about it. */
 export function whyGrave(commands: readonly SimpleCommand[]): string | undefined {
   for (const command of commands) {
     const reason = installation(command) ?? destruction(command)

@@ -36,7 +36,10 @@ async function resolveProgram(token: string, cwd: string): Promise<string | unde
   return undefined
 }
 
-/** Refuses a command line that starts a denied program, by its name, by where it really lies and, for a copy of it, by its content. */
+/**
+ * Refuses a command line that starts a denied program: one of its name, one that really is it, or one with the same
+ * content.
+ */
 export async function assertExecAllowed(
   command: string,
   cwd: string,

@@ -47,6 +47,8 @@ test('whenever the application is killed, no message that got its receipt is los
     await cutOff
     await orvo.end()
     orvo = await startReadyOrvo({ home, service })
+    // Killed before it is up three times in a row, it would offer its repair in place of the next start.
+    while (!orvo.printed().includes('boot.phase.ok {"phase":"ready"')) await sleep(20)
   }
 
   for (const { id, threadId, receipted } of tasks) {

@@ -104,10 +104,10 @@ export function listMessages(db: DbHandle, conversationId: string, page: Message
   return forward ? messages : messages.reverse()
 }
 
-/** Of what was said from then on. */
+/** Of what was said after that. */
 export const messageIdsSince = (db: DbHandle, conversationId: string, at: number): string[] =>
   db
-    .all('SELECT id FROM messages WHERE conversation_id = ? AND created_at >= ?', conversationId, at)
+    .all('SELECT id FROM messages WHERE conversation_id = ? AND created_at > ?', conversationId, at)
     .map(row => reqText(row, 'id'))
 
 /** Deletes what the named turns of a thread said, and returns the number of messages. */

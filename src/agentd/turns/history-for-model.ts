@@ -14,12 +14,13 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
   let history: ProviderMessage[] = []
   for (const { turn, messages } of byTurn(state)) {
     if (isDeclined(turn)) history.push(...traceOf(state, turn))
-    else if (isRefused(turn)) {
+    else if (!isRefused(turn)) history.push(...messages)
+    else {
       const answered = messages.findLastIndex(({ role }) => role === 'assistant')
       history.push(...messages.map((message, at) => (at > answered ? withoutFiles(message) : message)))
       // What was refused may also have been a thought: the provider wants all before it to be as it was.
       history = history.map(withoutThoughts)
-    } else for (const message of messages) history.push(message)
+    }
   }
   return history
 }

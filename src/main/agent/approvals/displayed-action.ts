@@ -6,13 +6,13 @@ import type {
   ParsedAction,
 } from '../../../shared/tasks/approvals.ts'
 import type { AskableAction, BrowserApprovalRequest, ConnectorApprovalRequest } from './approval-requests.ts'
-import { escapeForDisplay, toDisplayTokens } from './display-token.ts'
+import { escapeForDisplay, escapeLines, toDisplayTokens } from './display-token.ts'
 
 const MAX_SUMMARY_CHARS = 200
 
 export const commandAction = (request: CommandApprovalRequest): AskableAction => ({
   kind: 'command',
-  command: escapeForDisplay(request.command),
+  command: { text: escapeLines(request.command), escaped: escapeForDisplay(request.command).escaped },
   argvTokens: toDisplayTokens(request.argvTokens),
   resolvedPaths: toDisplayTokens(request.resolvedPaths),
   cwd: escapeForDisplay(request.cwd),
@@ -27,7 +27,7 @@ export const fileChangeAction = (request: FileChangeApprovalRequest): AskableAct
   paths: toDisplayTokens(request.paths),
   diffStat: request.diffStat,
   deferredExecutionPaths: toDisplayTokens(request.deferredExecutionPaths),
-  patchPreview: request.patchPreview,
+  patchPreview: escapeLines(request.patchPreview),
   reversible: request.reversible,
 })
 
@@ -69,7 +69,7 @@ export const describeAction = (action: ParsedAction): string => summaryOf(action
 function summaryOf(action: ParsedAction): string {
   switch (action.kind) {
     case 'command':
-      return `run ${action.argvTokens.map(({ text }) => text).join(' ')}`
+      return `run ${action.command.text.replaceAll('\n', ' ⏎ ')}`
     case 'fileChange': {
       const { added, removed } = action.diffStat
       return `edit ${action.paths.length} file(s) (+${added}/-${removed})`

@@ -1,7 +1,6 @@
 import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import { BrowserServiceError } from '../errors.ts'
 import { browserOrigin } from '../policy.ts'
-import type { Tab } from '../tab.ts'
 import type { TaskBrowser } from '../task-browser.ts'
 import type { BrowserMutation } from './action-kinds.ts'
 
@@ -11,7 +10,7 @@ export interface BrowserMutationRequest {
   actor: 'agent'
   action: BrowserMutation['kind']
   origin: string | null
-  /** The interaction in words, for the approval card. */
+  /** The element in words, for the approval card. */
   targetSummary: string
 }
 
@@ -34,7 +33,8 @@ export async function approveMutation(
     actor: 'agent',
     action: action.kind,
     origin: browserOrigin(url),
-    targetSummary: mutationSummary(tab, action),
+    // Throws for a stale reference, so that nobody is asked about an element that is gone.
+    targetSummary: action.target ? tab.resolveTarget(action.target).description : 'current page',
   })
   assertActor()
   if (answer === 'hold') throw new BrowserServiceError('MUTATION_APPROVAL_HELD', HELD_EFFECT_RESULT)
@@ -49,21 +49,5 @@ export async function approveMutation(
       'MUTATION_TARGET_CHANGED',
       'The active browser page changed while the interaction was awaiting approval.',
     )
-  }
-}
-
-/** Throws for a stale reference, so nobody is asked about an element that is gone. */
-function mutationSummary(tab: Tab, action: BrowserMutation): string {
-  const label = action.target ? tab.resolveTarget(action.target).description : 'current page'
-  switch (action.kind) {
-    case 'click':
-      return `click ${label}`
-    case 'fill':
-    case 'type':
-      return `${action.kind} ${label}\nValue: ${action.value}`
-    case 'press': {
-      const chord = action.modifiers?.length ? ` with ${action.modifiers.join('+')}` : ''
-      return `press ${action.key}${chord} on ${label}`
-    }
   }
 }

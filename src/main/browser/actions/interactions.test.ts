@@ -38,10 +38,10 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
   await agent({ kind: 'click', target: ref('Second') })
   expect(await read()).toContain('sent "</script>!, saved')
   expect(authorize.mock.calls.map(([{ origin, targetSummary }]) => [origin, targetSummary])).toEqual([
-    [site, 'fill input — City\nValue: "</script>'],
-    [site, 'type input — City\nValue: !'],
-    [site, 'press Enter with shift on input — City'],
-    [site, 'click button — Second'],
+    [site, 'input — City'],
+    [site, 'input — City'],
+    [site, 'input — City'],
+    [site, 'button — Second'],
   ])
   expect(JSON.stringify(receipts)).not.toContain('script')
 

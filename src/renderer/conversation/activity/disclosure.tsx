@@ -10,7 +10,12 @@ const DISCLOSURE_BODY_MAX_PX = 280
 export function useDisclosure(startsOpen = false) {
   const id = useId()
   const [open, setOpen] = useState(startsOpen)
-  return { open, button: { open, 'aria-controls': id, onClick: () => setOpen(!open) }, body: { open, id } }
+  return {
+    open,
+    setOpen,
+    button: { open, 'aria-controls': id, onClick: () => setOpen(!open) },
+    body: { open, id },
+  }
 }
 
 export function DisclosureButton({

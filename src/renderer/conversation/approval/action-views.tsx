@@ -1,18 +1,22 @@
+import { Fragment, type Ref } from 'react'
 import type { DiffStat } from '../../../shared/daemon/thread-items.ts'
 import type { ParsedAction } from '../../../shared/tasks/approvals.ts'
 import { formatCount } from '../../foundation/format/index.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
+import { TruncateStart } from '../../foundation/kit/truncate-start.tsx'
+import { PatchTable } from '../patch/patch-table.tsx'
+import { type InputField, inputFieldsOf } from './input-fields.ts'
 
 const CODE = 'select-text rounded-md bg-muted px-3 py-2 font-mono text-xs leading-5'
 
 const lineCounts = ({ added, removed }: DiffStat) => ` · +${added} −${removed}`
 
 /** The action in one line. A connector's or the browser's is told by the card's title. */
-export function ApprovalActionPreview({ action }: { action: ParsedAction }) {
+export function ApprovalActionPreview({ action, ref }: { action: ParsedAction; ref?: Ref<HTMLDivElement> }) {
   if (action.kind === 'command') {
     return (
-      <div title={action.command.text} className={cn(CODE, 'truncate')}>
+      <div ref={ref} title={action.command.text} className={cn(CODE, 'truncate')}>
         {action.command.text}
       </div>
     )
@@ -21,10 +25,7 @@ export function ApprovalActionPreview({ action }: { action: ParsedAction }) {
   const paths = action.paths.map(({ text }) => text)
   return (
     <div title={paths.join(', ')} className={cn(CODE, 'flex')}>
-      {/* Cut at its start, since the end of a path is what tells the file. */}
-      <span dir="rtl" className="truncate">
-        <bdi dir="ltr">{paths[0] ?? 'file'}</bdi>
-      </span>
+      <TruncateStart>{paths[0] ?? 'file'}</TruncateStart>
       <span className="shrink-0 whitespace-pre text-muted-foreground">
         {paths.length > 1 && ` +${paths.length - 1} more`}
         {lineCounts(action.diffStat)}
@@ -44,15 +45,32 @@ export function ApprovalActionDetail({ action }: { action: ParsedAction }) {
             {formatCount(action.paths.length, 'file')}
             {lineCounts(action.diffStat)}
           </p>
-          <WholeText text={action.patchPreview} className="max-h-44" />
+          <div className="rounded-md border">
+            <PatchTable wrap patch={action.patchPreview} className="max-h-64" />
+          </div>
         </>
       )
     case 'connector':
     case 'browser':
-      return <WholeText text={action.inputSummary.text} className="max-h-36" />
+      return <InputFields fields={inputFieldsOf(action)} />
     case 'network':
       return null // Refused without a card.
   }
+}
+
+function InputFields({ fields }: { fields: InputField[] }) {
+  return (
+    <ScrollBox className="max-h-56">
+      <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-1 text-ui">
+        {fields.map(({ label, text }) => (
+          <Fragment key={label}>
+            <dt className="text-muted-foreground">{label}</dt>
+            <dd className="wrap-anywhere select-text whitespace-pre-wrap">{text}</dd>
+          </Fragment>
+        ))}
+      </dl>
+    </ScrollBox>
+  )
 }
 
 function WholeText({ text, className }: { text: string; className: string }) {

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { Ellipsis } from 'lucide-react'
-import { useId, useState } from 'react'
+import { useId, useLayoutEffect, useRef, useState } from 'react'
 import { BRAND } from '../../../shared/brand.ts'
 import type { ApprovalResponse, PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import {
@@ -18,6 +18,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '../../foundation/kit/popups/dropdown-menu.tsx'
+import { TruncateStart } from '../../foundation/kit/truncate-start.tsx'
 import { DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
 import { ApprovalActionDetail, ApprovalActionPreview } from './action-views.tsx'
 import { useQuietWindow } from './use-quiet-window.ts'
@@ -39,8 +40,15 @@ interface ApprovalCardProps {
 export function ApprovalCard({ approval, queued, replacesAnother, onAnswered }: ApprovalCardProps) {
   const { requestId, fingerprint, action, held, destructive, confirmationPhrase, grantOffer, guardian } =
     approval
-  const { title, caution, confirmLabel } = approvalCopy(approval)
-  const details = useDisclosure(destructive)
+  const { title, site = '', caution, confirmLabel } = approvalCopy(approval)
+  const details = useDisclosure(destructive || action.kind === 'connector' || action.kind === 'browser')
+  const preview = useRef<HTMLDivElement>(null)
+  // Nobody should allow a command of which they see only the beginning.
+  useLayoutEffect(() => {
+    const line = preview.current
+    if (action.kind !== 'command' || !line) return
+    if (line.scrollWidth > line.clientWidth || action.command.text.includes('\n')) details.setOpen(true)
+  }, [action, details.setOpen])
   const isQuiet = useQuietWindow(approval.acceptDecisionsAfter, replacesAnother)
   const [typed, setTyped] = useState('')
   const [refusal, setRefusal] = useState<string>()
@@ -70,15 +78,21 @@ export function ApprovalCard({ approval, queued, replacesAnother, onAnswered }: 
     >
       <div>
         <div className="flex items-baseline gap-3 whitespace-nowrap text-muted-foreground text-xs">
-          <h2 title={title} className="mr-auto truncate font-semibold text-foreground text-sm">
-            {title}
+          <h2 title={title} className="mr-auto flex min-w-0 font-semibold text-foreground text-sm">
+            <span className={site ? 'whitespace-pre' : 'truncate'}>
+              {title.slice(0, title.length - site.length)}
+            </span>
+            {site && <TruncateStart>{site}</TruncateStart>}
           </h2>
           {queued > 1 && <span className="tabular-nums">{COPY.approvals.queued(queued)}</span>}
           {held && <span className="font-medium text-warning">{COPY.approvals.waiting}</span>}
         </div>
         {caution && <p className="text-muted-foreground text-ui">{caution}</p>}
       </div>
-      <ApprovalActionPreview action={action} />
+      {/* Open, the details show the whole command. */}
+      {!(details.open && action.kind === 'command') && (
+        <ApprovalActionPreview ref={preview} action={action} />
+      )}
       {destructive && confirmationPhrase && (
         <Confirmation phrase={confirmationPhrase} typed={typed} onType={setTyped} />
       )}
@@ -145,7 +159,7 @@ function Confirmation({
   const id = useId()
   return (
     <div className="flex flex-col gap-1.5">
-      <label htmlFor={id} className="text-ui">
+      <label htmlFor={id} className="text-destructive text-ui">
         Type <code className="select-text font-semibold text-xs">{phrase}</code> to confirm this irreversible
         action.
       </label>

@@ -3,6 +3,8 @@ import { formatCount } from '../format/index.ts'
 
 export interface ApprovalCopy {
   title: string
+  /** The end of the title, when that is a site. */
+  site?: string
   caution: string | null
   confirmLabel: string
 }
@@ -30,8 +32,10 @@ export function approvalCopy({ action }: Pick<PresentedApproval, 'action'>): App
     case 'browser': {
       const verb = action.action.text.replace(/^./, first => first.toUpperCase())
       const origin = action.origin.text
+      const site = origin && origin !== 'unknown origin' ? origin : undefined
       return {
-        title: `${verb} on ${origin && origin !== 'unknown origin' ? origin : 'this page'}`,
+        title: `${verb} on ${site ?? 'this page'}`,
+        site,
         caution: 'This may submit or change something on the page.',
         confirmLabel: 'Allow',
       }

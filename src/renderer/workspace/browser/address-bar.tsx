@@ -3,6 +3,7 @@ import { type KeyboardEvent, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Input } from '../../foundation/kit/fields/input.tsx'
+import { TruncateStart } from '../../foundation/kit/truncate-start.tsx'
 import { splitAddress } from './address.ts'
 import type { AddressField } from './use-address-field.ts'
 
@@ -49,10 +50,12 @@ export function AddressBar({ url, field }: { url: string; field: AddressField })
       className="flex h-7 w-full cursor-text items-center gap-1.5 rounded-md bg-input px-2.5 text-muted-foreground text-ui transition-colors hover:bg-accent"
     >
       {secure && <Lock className="size-3" />}
-      <span className="truncate">
-        {host ? <span className="text-foreground">{host}</span> : COPY.browser.addressPlaceholder}
-        {rest}
-      </span>
+      {host ? (
+        <TruncateStart className="max-w-full shrink-0 text-foreground">{host}</TruncateStart>
+      ) : (
+        COPY.browser.addressPlaceholder
+      )}
+      <span className="-ml-1.5 truncate">{rest}</span>
     </button>
   )
 }

@@ -5,18 +5,18 @@ test.each([
   [
     'a numeric hunk header numbers both sides',
     '--- menu.txt\n@@ -10,3 +10,4 @@\n loaf\n-tart\n+bun\n+roll\n pie\n-cake\n',
-    'ctx, hunk, ctx 10, del 11, add 11, add 12, ctx 13, del 13',
+    'file, hunk, ctx 10, del 11, add 11, add 12, ctx 13, del 13',
   ],
   [
     'rows stay without numbers until such a header',
     '+++ a (new file)\n+x\n@@ oven\n y',
-    'ctx, add, hunk, ctx',
+    'file, add, hunk, ctx',
   ],
   ['a header without a range leaves the count', '@@ -3 +7 @@\n x\n@@ oven\n+y', 'hunk, ctx 7, hunk, add 8'],
   [
     'changed lines that begin like a file header',
     '--- a\n@@\n----\n--- a comment\n+++i\n--- b (deleted)\n--- c -> d',
-    'ctx, hunk, del, del, add, ctx, ctx',
+    'file, hunk, del, del, add, file, file',
   ],
 ])('%s', (_, patch, rows) => {
   const shown = parsePatch(patch).map(({ kind, lineNumber }) => `${kind} ${lineNumber ?? ''}`.trim())

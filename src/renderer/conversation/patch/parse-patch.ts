@@ -1,5 +1,5 @@
 export interface PatchRow {
-  kind: 'add' | 'del' | 'hunk' | 'ctx'
+  kind: 'file' | 'hunk' | 'add' | 'del' | 'ctx'
   /** The whole line, its marker included. */
   text: string
   lineNumber?: number
@@ -24,7 +24,7 @@ export function parsePatch(patch: string): PatchRow[] {
       if (range) next = { old: Number(range[1]), new: Number(range[2]) }
       return { kind: 'hunk', text }
     }
-    if (isFileHeader(text, lines[index + 1])) return { kind: 'ctx', text }
+    if (isFileHeader(text, lines[index + 1])) return { kind: 'file', text }
     if (text.startsWith('+')) return { kind: 'add', text, lineNumber: next && next.new++ }
     if (text.startsWith('-')) return { kind: 'del', text, lineNumber: next && next.old++ }
     if (next) next.old++

@@ -1,0 +1,55 @@
+import type { ParsedAction } from '../../../shared/tasks/approvals.ts'
+
+export interface InputField {
+  label: string
+  text: string
+}
+
+/** What decides whether a person agrees: who gets it, and what it is about. It comes first, wherever the agent put it. */
+const FIRST = ['to', 'cc', 'bcc', 'attendees', 'channel', 'subject', 'title', 'name']
+
+/** What a connector or the browser is given, as its card shows it. */
+export function inputFieldsOf({
+  kind,
+  inputSummary,
+}: Extract<ParsedAction, { inputSummary: object }>): InputField[] {
+  if (kind === 'connector') return fieldsOf(inputSummary.text)
+  const [element = '', exact = ''] = inputSummary.text.split(/\nExact action: (?=[^\n]*$)/)
+  const { value, key, modifiers } = recordOf(exact) ?? {}
+  return [
+    { label: 'Element', text: element },
+    ...(typeof value === 'string' ? [{ label: 'Text', text: value }] : []),
+    ...(typeof key === 'string'
+      ? [{ label: 'Key', text: [modifiers, key].flat().filter(Boolean).join(' + ') }]
+      : []),
+  ]
+}
+
+function fieldsOf(json: string): InputField[] {
+  const input = recordOf(json)
+  if (!input) return [{ label: 'Input', text: json }]
+  const place = (name: string) => (FIRST.includes(name) ? FIRST.indexOf(name) : FIRST.length)
+  return Object.entries(input)
+    .sort(([a], [b]) => place(a) - place(b))
+    .map(([name, value]) => ({ label: labelOf(name), text: textOf(value) }))
+}
+
+function recordOf(json: string): Record<string, unknown> | undefined {
+  try {
+    return JSON.parse(json)
+  } catch {
+    return undefined // A card that was stored by an earlier version.
+  }
+}
+
+/** "calendarId" is "Calendar id". */
+const labelOf = (name: string): string =>
+  name
+    .replace(/([a-z])([A-Z])/g, (_, end, start) => `${end} ${start.toLowerCase()}`)
+    .replace(/^./, first => first.toUpperCase())
+
+const textOf = (value: unknown): string => {
+  if (typeof value === 'string') return value
+  const isList = Array.isArray(value) && value.every(entry => typeof entry === 'string')
+  return isList ? value.join(', ') : JSON.stringify(value, null, 2)
+}

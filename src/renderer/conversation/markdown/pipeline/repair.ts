@@ -12,7 +12,10 @@ const INCOMPLETE_TARGET = `](${INCOMPLETE_LINK_HREF})`
 export function repairPartialTokens(source: string): string {
   if (insideUnclosedFence(source)) return source
   const trimmed = source.endsWith(' ') && !source.endsWith('  ') ? source.slice(0, -1) : source
-  const text = applyAll([singleTilde, comparisonOperators, htmlTags, setextHeadings, links], trimmed)
+  const text = applyAll(
+    [tableHead, singleTilde, comparisonOperators, htmlTags, setextHeadings, links],
+    trimmed,
+  )
   return text.endsWith(INCOMPLETE_TARGET) ? text : closeMarks(text)
 }
 
@@ -21,6 +24,17 @@ type Repair = (text: string) => string
 const applyAll = (repairs: Repair[], text: string) =>
   repairs.reduce((repaired, repair) => repair(repaired), text)
 const isOpen = (text: string, mark: RegExp) => (text.match(mark)?.length ?? 0) % 2 === 1
+
+/** Until the line of dashes below it is complete, the head of a table would be text full of bars. */
+function tableHead(text: string): string {
+  const lines = text.split('\n')
+  const at = lines.findLastIndex(line => /[^\s|:-]/.test(line))
+  const [before, head, dashes] = [lines[at - 1], lines[at], lines[at + 1]]
+  if (!head?.startsWith('|') || before?.startsWith('|') || cellsIn(dashes) >= cellsIn(head)) return text
+  return lines.slice(0, at).join('\n')
+}
+
+const cellsIn = (row = '') => row.split('|').filter(cell => cell.trim()).length
 
 // Each pattern begins with its mark and looks behind afterwards: the engine can then skip from mark to mark.
 const singleTilde: Repair = text => text.replace(/~(?<=[\p{L}\p{N}_]~)(?=[\p{L}\p{N}_])/gu, '\\~')

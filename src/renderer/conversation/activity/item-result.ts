@@ -20,7 +20,7 @@ export const isBusy = (status: string | undefined): boolean => status === 'runni
 export function itemResult(item: ThreadItem, isAnswered = false): string | undefined {
   if (item.type === 'webResearch') return webResult(item)
   if ('decision' in item && item.decision === 'held')
-    return isAnswered ? COPY.approvals.itemAnswered : COPY.approvals.itemHeld
+    return isAnswered ? COPY.approvals.nothingRan : COPY.approvals.itemHeld
   if ('undoStatus' in item && item.undoStatus === 'undone') return 'Undone'
   const summary = 'resultSummary' in item ? item.resultSummary?.trim() : undefined
   const isPlainReceipt = item.type === 'localToolCall' && summary?.endsWith('completed.')

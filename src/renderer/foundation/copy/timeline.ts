@@ -62,7 +62,7 @@ export const approvals = {
   turnHeld: 'Paused — waiting on your answer.',
   turnDeclined: `You declined this, so ${BRAND.shortName} stopped here.`,
   itemHeld: 'Waiting for you — nothing ran.',
-  itemAnswered: 'Nothing ran.',
+  nothingRan: 'Nothing ran.',
   resumedApproved: `You approved this, so ${BRAND.shortName} picked it back up.`,
   resumedDeclined: `You declined this, so ${BRAND.shortName} carried on without it.`,
 } as const

@@ -11,7 +11,7 @@ const ROOM_ABOVE_MESSAGE_PX = 12
 type Follow = 'end' | 'sent-message' | 'nothing'
 
 /**
- * Keeps a growing transcript at its end until the reader scrolls away. Our own scrolling only ever goes down, so a move
+ * Keeps a growing transcript at its end until the reader scrolls away. What scrolls here only ever goes down, so a move
  * up is the reader's, be it by wheel, key or scroll bar.
  */
 export function usePinnedScroll() {

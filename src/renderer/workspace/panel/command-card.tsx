@@ -1,6 +1,7 @@
 import { Terminal } from 'lucide-react'
 import { memo } from 'react'
 import type { CommandExecutionItem, ItemStatus } from '../../../shared/daemon/thread-items.ts'
+import { COPY } from '../../foundation/copy/index.ts'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { ResultDisclosure } from './result-disclosure.tsx'
 import { StatusMark } from './status-mark.tsx'
@@ -13,16 +14,18 @@ const VERBS: Record<ItemStatus, string> = {
   completed: 'Ran',
 }
 
-function lineWithoutOutcome(status: ItemStatus): string {
+function outcomeOf({ decision, status, resultSummary }: CommandExecutionItem): string {
+  if (decision === 'held') return COPY.approvals.nothingRan
+  // The summary is what the model read: how the command ended, and then its output once more.
+  const [ending] = resultSummary?.split(/\nstd(?:out|err):\n/, 1) ?? []
+  if (ending) return ending
   if (status === 'pending') return 'Nothing has run yet.'
   return status === 'running' ? 'Still running…' : 'Nothing was reported back.'
 }
 
 export const CommandCard = memo(function CommandCard({ item }: { item: CommandExecutionItem }) {
-  const { command, status, exitCode, stdoutTail, stderrTail, resultSummary } = item
+  const { command, status, exitCode, stdoutTail, stderrTail } = item
   const output = [stdoutTail, stderrTail].filter(Boolean).join('\n')
-  // The summary is what the model read: how the command ended, and then its output once more.
-  const outcome = resultSummary?.split(/\nstd(?:out|err):\n/, 1)[0]
   const summary = (
     <>
       <span className="font-medium">{VERBS[status]}</span>
@@ -40,7 +43,7 @@ export const CommandCard = memo(function CommandCard({ item }: { item: CommandEx
         </ScrollBox>
       )}
       <p className="wrap-anywhere select-text whitespace-pre-line p-3 text-muted-foreground text-xs">
-        {outcome || lineWithoutOutcome(status)}
+        {outcomeOf(item)}
       </p>
     </ResultDisclosure>
   )

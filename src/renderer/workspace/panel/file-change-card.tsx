@@ -4,6 +4,7 @@ import { memo } from 'react'
 import type { FileChangeItem } from '../../../shared/daemon/thread-items.ts'
 import { LineCounts } from '../../conversation/activity/line-counts.tsx'
 import { PatchTable } from '../../conversation/patch/patch-table.tsx'
+import { COPY } from '../../foundation/copy/index.ts'
 import { basename } from '../../foundation/format/index.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { toast } from '../../foundation/kit/feedback/toaster.tsx'
@@ -15,7 +16,7 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
   item: FileChangeItem
   threadId: string
 }) {
-  const { paths, diffStat, patchPreview, status, changeSetId, undoStatus, resultSummary } = props.item
+  const { paths, diffStat, patchPreview, status, changeSetId, undoStatus } = props.item
   const summary = (
     <>
       <span title={paths.join('\n')} className="flex-1 truncate font-medium">
@@ -42,7 +43,7 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
         {/* After a refused undo the line tells of the refusal, no longer of the edit. */}
         <StatusMark status={undoStatus === 'conflict' ? 'failed' : status} />
         <p className="wrap-anywhere flex-1 select-text text-muted-foreground text-xs">
-          {undoStatus === 'undone' ? 'Change undone' : resultSummary || 'File edited'}
+          {outcomeOf(props.item)}
         </p>
         {changeSetId && undoStatus !== 'undone' && status === 'completed' && (
           <UndoButton threadId={props.threadId} changeSetId={changeSetId} />
@@ -51,6 +52,12 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
     </ResultDisclosure>
   )
 })
+
+function outcomeOf({ undoStatus, decision, status, resultSummary }: FileChangeItem): string {
+  if (undoStatus === 'undone') return 'Change undone'
+  if (decision === 'held') return COPY.approvals.nothingRan
+  return resultSummary || (status === 'completed' ? 'File edited' : 'Not applied yet.')
+}
 
 const reportFailure = (description: string) =>
   toast.error('That change could not be undone.', { description })

@@ -48,7 +48,7 @@ test('a person signs in by mail, stays signed in, and signs out', async () => {
   const later = open()
   expect(await later.status()).toEqual({ state: 'signed-in', email: EMAIL, allowance: service.allowance })
   const credential = await later.getCredential()
-  expect(credential).toEqual({ apiKey: expect.stringContaining('session'), baseUrl: service.origin })
+  expect(credential).toMatchObject({ apiKey: expect.stringContaining('session'), baseUrl: service.origin })
   expect(readFileSync(join(folder, 'account.json'), 'utf8')).not.toContain(credential?.apiKey)
 
   const session = await later.sealedSession()
@@ -80,6 +80,26 @@ test('a spent allowance withholds the credential, and nothing else', async () =>
   store.invalidateAllowance()
   const allowance = { allowanceMicroUsd: 0, spentMicroUsd: 0, remainingMicroUsd: 5, exhausted: false }
   expect(await store.status()).toMatchObject({ allowance })
+})
+
+test('a service that does not answer is not asked again for a minute', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const store = await signedIn()
+  const asked = () => service.seen.filter(({ route }) => route === 'GET /api/account').length
+  service.answerOnce('GET /api/account', response => response.destroy())
+  for (const _ of [1, 2, 3]) expect(await store.getCredential()).toMatchObject({ baseUrl: service.origin })
+  expect(asked()).toBe(1)
+  vi.advanceTimersByTime(60_000)
+  expect(await store.status()).toMatchObject({ allowance: service.allowance })
+  expect(asked()).toBe(2)
+})
+
+test('an allowance that runs out between two looks at it withholds the credential at once', async () => {
+  const store = await signedIn()
+  const credential = await store.getCredential()
+  credential?.onSpent?.()
+  expect(await store.getCredential()).toBeNull()
+  expect(await store.status()).toMatchObject({ allowance: { remainingMicroUsd: 0, exhausted: true } })
 })
 
 test.each<[string, Answer]>([

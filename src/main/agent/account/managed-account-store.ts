@@ -54,7 +54,8 @@ export class ManagedAccountStore implements CredentialProvider {
   readonly #secrets: Secrets
   readonly #origin: string
   readonly #file: SecretFile<StoredAccount>
-  #known: { of: StoredAccount; allowance: AccountAllowance; fetchedAt: number } | undefined
+  /** Also that the allowance is not known, because the service did not answer. */
+  #known: { of: StoredAccount; allowance: AccountAllowance | null; at: number } | undefined
 
   constructor({ folder, secrets, origin }: ManagedAccountOptions) {
     this.#secrets = secrets
@@ -125,7 +126,8 @@ export class ManagedAccountStore implements CredentialProvider {
     const apiKey = account && (await openSecret(this.#secrets, account.sessionToken))
     if (!apiKey) return null
     const allowance = await this.#currentAllowance(account, apiKey)
-    return allowance?.exhausted ? null : { apiKey, baseUrl: this.#origin }
+    if (allowance?.exhausted) return null
+    return { apiKey, baseUrl: this.#origin, onSpent: () => this.#noteSpent(account) }
   }
 
   async serviceFetch(path: string, request?: ServiceRequest): Promise<Response> {
@@ -155,18 +157,27 @@ export class ManagedAccountStore implements CredentialProvider {
   /** Falls back to the last known allowance when the service does not answer; null when there is none. */
   async #currentAllowance(account: StoredAccount, token: string): Promise<AccountAllowance | null> {
     const known = this.#known?.of === account ? this.#known : undefined
-    if (known && Date.now() - known.fetchedAt < ALLOWANCE_TTL_MS) return known.allowance
+    if (known && Date.now() - known.at < ALLOWANCE_TTL_MS) return known.allowance
+    const allowance = (await this.#fetchAllowance(token)) ?? known?.allowance ?? null
+    this.#known = { of: account, allowance, at: Date.now() }
+    return allowance
+  }
+
+  async #fetchAllowance(token: string): Promise<AccountAllowance | undefined> {
     try {
       const response = await this.#call('/api/account', {}, token)
-      if (response.ok) {
-        const allowance = reportedAllowance.parse(await response.json())
-        this.#known = { of: account, allowance, fetchedAt: Date.now() }
-        return allowance
-      }
+      return response.ok ? reportedAllowance.parse(await response.json()) : undefined
     } catch {
       // A missing allowance blocks nothing: the service itself refuses requests that are not paid for.
+      return undefined
     }
-    return known?.allowance ?? null
+  }
+
+  /** The service has refused a request that it would have had to pay for. */
+  #noteSpent(account: StoredAccount): void {
+    const { allowanceMicroUsd = 0, spentMicroUsd = 0 } = this.#known?.allowance ?? {}
+    const allowance = { allowanceMicroUsd, spentMicroUsd, remainingMicroUsd: 0, exhausted: true }
+    this.#known = { of: account, allowance, at: Date.now() }
   }
 
   async #callWith(

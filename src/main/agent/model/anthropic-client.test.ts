@@ -146,6 +146,21 @@ test('half an emoji does not reach a provider that would refuse it', async () =>
   expect(service.asked[0]?.messages[0]?.content[0]?.text).toBe('\n🎉 \ufffd \\ud83c \\')
 })
 
+test("when the account's allowance runs out, the person's own key pays for the same request", async () => {
+  let isSpent = false
+  const [baseUrl, session, ownKey] = [service.origin, service.session(), service.session()]
+  const onSpent = () => {
+    isSpent = true
+  }
+  const getCredential = async () =>
+    isSpent ? { apiKey: ownKey, baseUrl } : { apiKey: session, baseUrl, onSpent }
+  const { ask } = connect({ credentials: { getCredential } })
+  service.model(fails(402, 'Spent.'), ANSWER, fails(402, 'Your credit balance is too low.'))
+  expect(await ask()).toMatchObject({ kind: 'completed' })
+  expect(service.seen.map(({ headers }) => headers['x-api-key'])).toEqual([session, ownKey])
+  expect(await ask()).toMatchObject({ kind: 'error', status: 402 })
+})
+
 test('a refusal is paid for and no answer', async () => {
   const { ask } = connect()
   service.model(declines(ANSWER, { category: 'cyber', explanation: 'No.' }), declines([]))

@@ -145,6 +145,10 @@ export class AnthropicClient {
         const { retryAfterMs, ...failure } = await classifyError(error, credential.apiKey)
         const { status, retryable, message } = failure
         log({ event: 'model_request_failed', threadId, turnId, status, attempt, retryable, message })
+        if (status === 402 && credential.onSpent) {
+          credential.onSpent()
+          if (await this.hasCredential()) return this.streamMessage(body, options)
+        }
         const delay = retryAfterMs ?? this.#backoffMs(attempt)
         if (!retryable || hasRelayed || attempt >= maxRetries || delay > MAX_RETRY_AFTER_MS) {
           return { kind: 'error', ...failure }

@@ -3,6 +3,8 @@ export interface ProviderCredential {
   apiKey: string
   /** Only the account's credential has one: its service stands in for the provider. */
   baseUrl?: string
+  /** To be called when the service takes no more requests for want of money: the next credential is another's. */
+  onSpent?: () => void
 }
 
 export interface CredentialProvider {

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { addMissionSpend, missionRunForConversation } from '../../src/main/db/index.ts'
 import type { MissionCheckpoint } from '../../src/shared/tasks/missions.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import { pause, startRuntime } from '../harness/runtime.ts'
@@ -32,6 +33,23 @@ test('a Mission whose budget is too small for a step ends before the provider is
   await task.send('Do it all')
   await expect.poll(task.summary).toMatchObject({ mission: { state: 'partial_spend' } })
   expect(orvo.service.asked).toEqual([])
+})
+
+test('a Mission that stops at its spend limit stops its specialists', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const specialist = await orvo.createTask({ parentConversationId: task.id })
+  const [leading, helping] = [pause(), pause()]
+  orvo.service.model([leading.here, ...(segment('continue')[0] ?? [])], [helping.here])
+  await task.send('Do it all')
+  await leading.reached
+  await specialist.send('Help')
+  await helping.reached
+  addMissionSpend(orvo.db, missionRunForConversation(orvo.db, task.id)?.id ?? '', mission.spendCapMicroUsd)
+  leading.release()
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'partial_spend' } })
+  await specialist.idle()
+  expect(orvo.service.asked).toHaveLength(2)
 })
 
 test('a stop between two segments lets no further one begin', async () => {

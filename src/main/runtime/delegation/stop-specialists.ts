@@ -12,12 +12,17 @@ export interface SpecialistsOptions extends ExecutionSources {
 
 /** Work that a task has handed on ends with it: else it would go on costing money after Stop, for nobody. */
 export function stopSpecialistsWithTheirLeader({ events, sender, ...sources }: SpecialistsOptions): void {
-  events.on('taskStopped', ({ conversationId }) => {
-    for (const id of descendantsOf(sources.db, conversationId)) {
+  events.on('taskStopped', ({ conversationId }) => stopSpecialists(conversationId))
+  events.on('missionEnded', ({ conversationId, state }) => {
+    if (state === 'partial_spend' || state === 'partial_time') stopSpecialists(conversationId)
+  })
+
+  function stopSpecialists(leaderId: string): void {
+    for (const id of descendantsOf(sources.db, leaderId)) {
       if (taskExecutionState(sources, id).idle) continue
       sender
         .interrupt(id)
         .catch(error => log.warn('task.stop_failed', { conversationId: id, message: errMessage(error) }))
     }
-  })
+  }
 }

@@ -8,6 +8,7 @@ import {
   startAccountService,
 } from '../../../../tests/harness/provider/account-service.ts'
 import { type Step, say, streamStep } from '../../../../tests/harness/provider/model-script.ts'
+import { WORKER_ROUTES } from '../../../shared/model-routes.ts'
 import { AnthropicClient } from './anthropic-client.ts'
 import { ModelProxy, type ModelProxyOptions } from './model-proxy.ts'
 import { normalizeRequestBody } from './normalize-request-body.ts'
@@ -176,32 +177,103 @@ test('without a credential nothing starts', async () => {
   expect(proxy.inFlight).toBe(0)
 })
 
-test('a Mission never spends more than its budget, whoever asks at the same time', async () => {
-  const step = reserveMicroUsd(normalizeRequestBody(body))
-  let capMicroUsd: number | null = 4_200_000 + 2 * step - 1
+const OUTPUT_MICRO_USD = 25
+const fullCost = reserveMicroUsd(normalizeRequestBody(body))
+
+test("a Mission's requests wait for its others, in the order they came, and no other task does", async () => {
+  const spend = { microUsd: 0 }
   const onMissionSpendRefused = vi.fn()
-  const { ask, last } = connect({
-    missionBudget: () => ({ key: 'mission', capMicroUsd, spentMicroUsd: 4_200_000 }),
+  const { ask, last, proxy } = connect({
+    missionBudget: threadId =>
+      threadId === 'task'
+        ? null
+        : { key: 'mission', capMicroUsd: 2.5 * fullCost, spentMicroUsd: spend.microUsd },
+    onUsage: ({ microUsd }) => {
+      spend.microUsd += microUsd
+    },
     onMissionSpendRefused,
   })
-  service.model([say('one')], [say('two')], [say('three')], [say('four')])
-  const [first, second] = await Promise.allSettled([ask('parent'), ask('child')])
-  expect(second).toMatchObject({
-    reason: {
-      code: -32006,
-      message: expect.stringMatching(
-        /^this Mission has spent \$4\.20 of its \$7\.\d\d budget, which leaves too little/,
-      ),
-      data: { spentMicroUsd: 4_200_000, reservedMicroUsd: step, reserveMicroUsd: step, mission: true },
-    },
+  const [first, second] = [held(), held()]
+  service.model(first, second)
+  const open = [await ask('leader'), await ask('child')]
+  await expect.poll(() => service.asked).toHaveLength(2)
+  const [third, fourth] = [await ask('other child', 'third'), await ask('leader', 'fourth')]
+  service.model([say('A task.')])
+  expect(await last(await ask('task'))).toMatchObject({ method: 'model/stream/end' })
+  expect(service.asked).toHaveLength(3)
+
+  // Whoever is stopped while it waits makes way for the next.
+  expect(proxy.cancelTurn('third')).toBe(1)
+  expect(await last(third)).toMatchObject({ message: INTERRUPTED })
+  service.model([say('four')])
+  second.letGo()
+  for (const id of [open[1], fourth])
+    expect(await last(`${id}`)).toMatchObject({ method: 'model/stream/end' })
+  first.letGo()
+  await last(`${open[0]}`)
+  expect(onMissionSpendRefused).not.toHaveBeenCalled()
+})
+
+test('the last of a budget goes into shorter answers, until too little is left for one', async () => {
+  const capMicroUsd = 5_000_000
+  let spentMicroUsd = capMicroUsd - fullCost
+  const onMissionSpendRefused = vi.fn()
+  const { ask, last } = connect({
+    missionBudget: () => ({ key: 'mission', capMicroUsd, spentMicroUsd }),
+    onMissionSpendRefused,
+  })
+  const shortest = fullCost - (64_000 - 4000) * OUTPUT_MICRO_USD
+  for (const rest of [fullCost, fullCost - 1, shortest]) {
+    spentMicroUsd = capMicroUsd - rest
+    service.model([say('Well.')])
+    await last(await ask())
+  }
+  expect(service.asked).toMatchObject([{ max_tokens: 64_000 }, { max_tokens: 63_999 }, { max_tokens: 4000 }])
+  spentMicroUsd++
+  await expect(ask('child')).rejects.toMatchObject({
+    code: -32006,
+    message: expect.stringMatching(
+      /^this Mission has spent \$4\.\d\d of its \$5\.00 budget, which leaves too little/,
+    ),
+    data: { spentMicroUsd, capMicroUsd, reserveMicroUsd: fullCost, mission: true },
   })
   expect(onMissionSpendRefused).toHaveBeenCalledExactlyOnceWith('child')
+})
 
-  // What the first kept back is free again, and the whole of a budget may be spent.
-  await last(first.status === 'fulfilled' ? first.value : '')
-  capMicroUsd = 4_200_000 + 2 * step
-  for (const streamId of await Promise.all([ask(), ask()])) await last(streamId)
-  capMicroUsd = null
-  await last(await ask())
-  expect(onMissionSpendRefused).toHaveBeenCalledTimes(1)
+test('a request that waits for others is refused when these have spent the rest', async () => {
+  let spentMicroUsd = 0
+  const { ask, last } = connect({
+    missionBudget: () => ({ key: 'mission', capMicroUsd: 1.5 * fullCost, spentMicroUsd }),
+  })
+  const first = held()
+  service.model(first)
+  await ask('child')
+  const waiting = await ask('leader')
+  spentMicroUsd = 1.5 * fullCost
+  first.letGo()
+  expect(await last(waiting)).toEqual({
+    method: 'model/stream/error',
+    message: expect.stringContaining('budget, which leaves too little for another step'),
+  })
+  expect(service.asked).toHaveLength(1)
+})
+
+test('the guardian waits neither for long answers nor for what they may cost', async () => {
+  const { ask, last, proxy } = connect({
+    concurrency: 1,
+    missionBudget: () => ({ key: 'mission', capMicroUsd: fullCost, spentMicroUsd: 0 }),
+  })
+  service.model(held())
+  await ask()
+  await ask()
+  await expect.poll(() => service.asked).toHaveLength(1)
+  service.model([say('{}')])
+  const { model, maxTokens } = WORKER_ROUTES.guardian
+  const { streamId } = await proxy.handleModelRequest({
+    threadId: 'thread',
+    turnId: 'turn',
+    body: { ...body, model, max_tokens: maxTokens },
+  })
+  expect(await last(streamId)).toEqual({ method: 'model/stream/end' })
+  proxy.cancelAll()
 })

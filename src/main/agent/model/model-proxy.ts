@@ -1,6 +1,7 @@
 import type { HostRequests } from '../../../shared/daemon/methods.ts'
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
+import { WORKER_ROUTES } from '../../../shared/model-routes.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'
 import { describeBodyWithoutContents } from '../../log/index.ts'
 import type { AgentLog } from '../agent-log.ts'
@@ -8,20 +9,13 @@ import type { AgentdClient } from '../agentd-client.ts'
 import type { AnthropicClient, StreamOptions, StreamResult } from './anthropic-client.ts'
 import type { CredentialSource } from './credentials.ts'
 import { withKeepAlive } from './keep-alive.ts'
+import { MissionBudgets, type MissionSpending, type OpenRequest } from './mission-budgets.ts'
 import { type ModelRequestBody, normalizeRequestBody } from './normalize-request-body.ts'
-import { formatMicroUsd, reserveMicroUsd } from './prices.ts'
-import { StreamGate } from './stream-gate.ts'
 import type { UsageLedger } from './usage-ledger.ts'
+import { WaitingLine } from './waiting-line.ts'
 
 const DEFAULT_CONCURRENCY = 4
 const INTERRUPTED = 'the turn was interrupted'
-
-/** What a Mission may still spend. Its tasks share the key, and so the budget. */
-export interface MissionBudget {
-  key: string
-  capMicroUsd: number | null
-  spentMicroUsd: number
-}
 
 export interface UsageUpdate {
   threadId: string
@@ -37,15 +31,13 @@ export interface UsageUpdate {
   source: CredentialSource
 }
 
-export interface ModelProxyOptions {
+export interface ModelProxyOptions extends MissionSpending {
   client: AnthropicClient
   usage: UsageLedger
   notifier: Pick<AgentdClient, 'notifyServer'>
   log?: AgentLog
   /** Puts into a body what the daemon only refers to. */
   resolveBody?: (body: unknown, request: { threadId: string; turnId: string }) => Promise<unknown>
-  missionBudget?: (threadId: string) => MissionBudget | null
-  onMissionSpendRefused?: (threadId: string) => void
   /** Hears of everything that was paid for, before the daemon hears that the answer has ended. */
   onUsage?: (update: UsageUpdate) => void
   /** How many streams run at once. */
@@ -56,8 +48,6 @@ interface Stream {
   threadId: string
   turnId: string
   stop: AbortController
-  /** The most it can cost, kept back from its Mission's budget until it has ended. */
-  reserved?: { key: string; microUsd: number }
 }
 
 type Billed = Extract<StreamResult, { microUsd: number }>
@@ -65,12 +55,14 @@ type Billed = Extract<StreamResult, { microUsd: number }>
 /** Serves the daemon's model requests: each is answered with a stream's id at once, and the stream follows. */
 export class ModelProxy {
   readonly #options: ModelProxyOptions
-  readonly #gate: StreamGate
   readonly #streams = new Map<string, Stream>()
+  readonly #running = new Set<OpenRequest>()
+  readonly #line = new WaitingLine()
+  readonly #budgets: MissionBudgets
 
   constructor(options: ModelProxyOptions) {
     this.#options = options
-    this.#gate = new StreamGate(options.concurrency ?? DEFAULT_CONCURRENCY)
+    this.#budgets = new MissionBudgets(options)
   }
 
   get inFlight(): number {
@@ -88,10 +80,10 @@ export class ModelProxy {
     this.#streams.set(streamId, stream)
     try {
       const ready = await this.#prepare(stream, body)
-      stream.reserved = this.#reserve(threadId, ready)
       const shape = describeBodyWithoutContents(ready)
+      const request = this.#budgets.open(threadId, ready)
       this.#options.log?.({ event: 'model_request_accepted', streamId, threadId, turnId, body: shape })
-      void this.#serve(streamId, stream, ready)
+      void this.#serve(streamId, stream, request)
       return { streamId }
     } catch (error) {
       this.#streams.delete(streamId)
@@ -135,32 +127,15 @@ export class ModelProxy {
     return normalizeRequestBody(whole)
   }
 
-  /** Checks and reserves synchronously, so that concurrent requests cannot reserve the same money. */
-  #reserve(threadId: string, body: ModelRequestBody): Stream['reserved'] {
-    const budget = this.#options.missionBudget?.(threadId)
-    if (!budget || budget.capMicroUsd === null) return undefined
-    const { key, capMicroUsd, spentMicroUsd } = budget
-    const microUsd = reserveMicroUsd(body)
-    const reservedMicroUsd = [...this.#streams.values()]
-      .filter(({ reserved }) => reserved?.key === key)
-      .reduce((sum, { reserved }) => sum + (reserved?.microUsd ?? 0), 0)
-    if (spentMicroUsd + reservedMicroUsd + microUsd <= capMicroUsd) return { key, microUsd }
-    this.#options.onMissionSpendRefused?.(threadId)
-    const [spent, cap] = [spentMicroUsd, capMicroUsd].map(formatMicroUsd)
-    throw new RpcCallError(
-      RpcError.SpendCapExceeded,
-      `this Mission has spent ${spent} of its ${cap} budget, which leaves too little for another step`,
-      { spentMicroUsd, capMicroUsd, reservedMicroUsd, reserveMicroUsd: microUsd, mission: true },
-    )
-  }
-
   /** Always ends by sending the daemon exactly one "end" or "error" for the stream. */
-  async #serve(streamId: string, stream: Stream, body: ModelRequestBody): Promise<void> {
+  async #serve(streamId: string, stream: Stream, request: OpenRequest): Promise<void> {
     const { notifier } = this.#options
     const relay = (event: object) => notifier.notifyServer('model/stream/event', { streamId, event })
-    const leave = await withKeepAlive(this.#gate.enter(stream.stop.signal), relay)
     try {
-      const failure = leave ? await this.#run(stream, body, relay) : { message: INTERRUPTED }
+      const goesOn = await withKeepAlive(this.#waitInLine(request, stream.stop.signal), relay)
+      const failure = goesOn
+        ? await this.#run(stream, this.#budgets.affordableBody(request), relay)
+        : { message: INTERRUPTED }
       if (failure) notifier.notifyServer('model/stream/error', { streamId, ...failure })
       else notifier.notifyServer('model/stream/end', { streamId })
     } catch (error) {
@@ -168,8 +143,22 @@ export class ModelProxy {
       notifier.notifyServer('model/stream/error', { streamId, message })
     } finally {
       this.#streams.delete(streamId)
-      leave?.()
+      this.#running.delete(request)
+      this.#budgets.close(request)
+      this.#line.advance()
     }
+  }
+
+  /** Resolves to false when the request is stopped before its turn comes. */
+  async #waitInLine(request: OpenRequest, signal: AbortSignal): Promise<boolean> {
+    // The agent waits only seconds for its guardian, whose answer costs a cent at most.
+    if (request.body.max_tokens <= WORKER_ROUTES.guardian.maxTokens) return true
+    const { concurrency = DEFAULT_CONCURRENCY } = this.#options
+    return this.#line.wait(() => {
+      if (this.#running.size >= concurrency || !this.#budgets.hasRoomFor(request)) return false
+      this.#running.add(request)
+      return true
+    }, signal)
   }
 
   /** Returns why the stream failed, if it did. */

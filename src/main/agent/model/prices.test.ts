@@ -1,3 +1,4 @@
+import { deflateSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
 import { estimateMicroUsd, formatMicroUsd, reserveMicroUsd } from './prices.ts'
@@ -22,6 +23,30 @@ test('a request reserves all its output and its input at the dearest rate', () =
   const body = { model: 'claude-sonnet-5', max_tokens: 32_000, text: '' }
   body.text = `é${'e'.repeat(2999 - JSON.stringify(body).length)}`
   expect(reserveMicroUsd(body)).toBe(480_000 + 6006)
+})
+
+test('a picture reserves what its size can cost at most, and a PDF what its pages do, however many bytes they have', () => {
+  const cost = (media_type: string, bytes: Buffer) =>
+    reserveMicroUsd({
+      model: 'claude-opus-5',
+      max_tokens: 0,
+      ...{ source: { type: 'base64', media_type, data: bytes.toString('base64') } },
+    })
+  expect(cost('image/jpeg', Buffer.alloc(1_000_000))).toBeLessThan(40_000)
+  const [tree, page, padding] = [
+    '<</Type /Pages /Count 3>>',
+    '<</Type/Page/Parent 1 0 R>>',
+    ' '.repeat(99_999),
+  ]
+  const plain = Buffer.from(`%PDF-1.4\n${tree}${page}${page}${page}${padding}`)
+  const packed = Buffer.concat([
+    Buffer.from('%PDF-1.5\n<</Type/ObjStm/N 4/First 20/Filter/FlateDecode>>stream\r\n'),
+    deflateSync(tree + page + page + page),
+    Buffer.from(`\r\nendstream ${padding}`),
+  ])
+  for (const pdf of [plain, packed]) expect(cost('application/pdf', pdf)).toBeLessThan(100_000)
+  expect(cost('application/pdf', packed)).toBe(cost('application/pdf', plain))
+  expect(cost('application/pdf', plain)).toBeGreaterThan(90_000)
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { MODEL_IDS, type ModelId } from '../../../shared/model-routes.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'
+import { estimateInputTokens } from './input-tokens.ts'
 
 /** Whole micro-US-dollars for a million tokens. */
 export interface ModelPrice {
@@ -39,9 +40,6 @@ const MODEL_PRICES: Readonly<Record<ModelId, ModelPrice>> = {
 /** A model that we do not know costs as much as the dearest. */
 const FALLBACK_PRICE = MODEL_PRICES[MODEL_IDS.opus]
 
-/** Deliberately low, so that the token count is overestimated and a spending limit holds. */
-const RESERVE_BYTES_PER_TOKEN = 3
-
 const isPriced = (model: string): model is ModelId => Object.hasOwn(MODEL_PRICES, model)
 
 const priceFor = (model: string): ModelPrice => (isPriced(model) ? MODEL_PRICES[model] : FALLBACK_PRICE)
@@ -67,9 +65,15 @@ export function estimateMicroUsd(model: string, usage: TokenUsage): number {
 /** The most that a request can cost: every token it may produce, and all its input written to the dearest cache. */
 export function reserveMicroUsd(body: { model: string; max_tokens: number }): number {
   const price = priceFor(body.model)
-  const input = Math.ceil(Buffer.byteLength(JSON.stringify(body)) / RESERVE_BYTES_PER_TOKEN)
-  return perMTok(Math.ceil(body.max_tokens), price.outputPerMTok) + perMTok(input, price.cacheWrite1hPerMTok)
+  return (
+    perMTok(Math.ceil(body.max_tokens), price.outputPerMTok) +
+    perMTok(estimateInputTokens(body), price.cacheWrite1hPerMTok)
+  )
 }
+
+/** By how much an answer has to be shorter to cost so much less. */
+export const outputTokensWorth = (model: string, microUsd: number): number =>
+  Math.ceil((microUsd * 1_000_000) / priceFor(model).outputPerMTok)
 
 /** As dollars, with four decimals below one cent. */
 export function formatMicroUsd(microUsd: number): string {

@@ -7,7 +7,7 @@ import {
   type MissionSnapshot,
 } from '../../../shared/tasks/missions.ts'
 import type { AgentLog } from '../../agent/agent-log.ts'
-import type { MissionBudget } from '../../agent/model/model-proxy.ts'
+import type { MissionBudget } from '../../agent/model/mission-budgets.ts'
 import {
   addMissionSpend,
   appendAudit,

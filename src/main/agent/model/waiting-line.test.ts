@@ -1,18 +1,23 @@
 import { expect, test } from 'vitest'
-import { StreamGate } from './stream-gate.ts'
+import { WaitingLine } from './waiting-line.ts'
 
 test('a place that is left goes to who waits longest, and to nobody besides', async () => {
-  const gate = new StreamGate(1)
+  const line = new WaitingLine()
+  let isFree = true
   const entered: string[] = []
   const enter = async (name: string) => {
-    const leave = await gate.enter(new AbortController().signal)
-    entered.push(name)
-    return leave
+    const takePlace = () => {
+      if (!isFree) return false
+      isFree = false
+      return true
+    }
+    if (await line.wait(takePlace, new AbortController().signal)) entered.push(name)
   }
-  const leave = await enter('first')
+  await enter('first')
   void enter('second')
   void enter('third')
-  leave?.()
+  isFree = true
+  line.advance()
   void enter('newcomer')
   await new Promise(resolve => setImmediate(resolve))
   expect(entered).toEqual(['first', 'second'])

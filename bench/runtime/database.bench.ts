@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { auditRowHash, toAuditRecord } from '../../src/main/db/audit/audit-record.ts'
 import {
   APP_MIGRATIONS,
@@ -17,8 +18,10 @@ import {
   verifyChain,
   writeRef,
 } from '../../src/main/db/index.ts'
+import { pruneAuditSegments } from '../../src/main/documents/retention/prune-audit-segments.ts'
+import { DAY_MS } from '../../src/main/documents/retention/retention-policy.ts'
 import { uuidv7 } from '../../src/shared/identifiers.ts'
-import { compare, timed } from '../runner.ts'
+import { compare, longestStall, timed } from '../runner.ts'
 
 const TASKS = 5000
 const MESSAGES = 100_000
@@ -100,11 +103,20 @@ async function measure(): Promise<void> {
   const records = db.all('SELECT * FROM audit_log').map(toAuditRecord)
   await compare({
     what: `verifying ${AUDIT_ROWS} audit rows, against hashing them in memory`,
-    ours: times(1, () => verifyChain(db)),
+    ours: () => timed(() => verifyChain(db)),
     baseline: times(1, () => {
       for (const row of records) auditRowHash(row.seq, row.segment, row.prevHash, row)
     }),
     target: { times: 5 },
+  })
+
+  const nextYear = Date.now() + 365 * DAY_MS
+  await compare({
+    what: 'the longest stall while they are checked and purged, against an idle process',
+    ours: () => longestStall(() => pruneAuditSegments(db, nextYear)),
+    baseline: () => longestStall(() => sleep(100)),
+    target: { ms: 100 },
+    rounds: 1,
   })
 }
 

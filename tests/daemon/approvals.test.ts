@@ -107,5 +107,5 @@ test('an action runs when the person allows it, also much later, and then exactl
     ...['allow_once', 'allow_once', 'deny', 'hold'],
     ...['allow_once', 'consumed', 'deny'],
   ])
-  expect(verifyChain(db)).toMatchObject({ ok: true })
+  expect(await verifyChain(db)).toMatchObject({ ok: true })
 })

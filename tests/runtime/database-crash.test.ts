@@ -58,7 +58,7 @@ async function writeAndCrash(): Promise<void> {
       .slice(0, -1)
       .map((line): [number, string, string] => JSON.parse(line))
     for (let round = 0; existsSync(join(folder, `app${round}.sqlite`)); round++)
-      checkRound(
+      await checkRound(
         folder,
         round,
         written.filter(([found]) => found === round),
@@ -69,7 +69,7 @@ async function writeAndCrash(): Promise<void> {
 }
 
 /** Starts again on what a killed process left, as the application does. */
-function checkRound(folder: string, round: number, written: [number, string, string][]): void {
+async function checkRound(folder: string, round: number, written: [number, string, string][]): Promise<void> {
   const backupsDir = join(folder, 'backups')
   const app = openDb({ path: join(folder, `app${round}.sqlite`) })
   const entities = openDb({ path: join(folder, `entities${round}.sqlite`) })
@@ -87,7 +87,7 @@ function checkRound(folder: string, round: number, written: [number, string, str
       if (!kept.has(table)) kept.set(table, ids(table === 'entities' ? entities : app, table))
       expect(kept.get(table)?.has(id), `${table} ${id}`).toBe(true)
     }
-    expect(verifyChain(app).ok).toBe(true)
+    expect((await verifyChain(app)).ok).toBe(true)
   } finally {
     closeDb(app)
     closeDb(entities)

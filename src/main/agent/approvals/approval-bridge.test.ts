@@ -66,7 +66,7 @@ test('the person allows, and denies, one exact action', async () => {
   expect(await second).toEqual({ decision: 'deny', source: 'person', reason: 'Not now.' })
   expect(cards()).toEqual([])
   expect(audited()).toEqual(['user approval allow_once', 'user approval deny'])
-  expect(verifyChain(stores.app)).toMatchObject({ ok: true })
+  expect(await verifyChain(stores.app)).toMatchObject({ ok: true })
 })
 
 test('an action that is not the one that was classified gets no card', async () => {

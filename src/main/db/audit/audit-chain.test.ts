@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { beforeAll, expect, test } from 'vitest'
 import { testDatabases } from '../databases.fixture.ts'
-import { type DbHandle, transaction } from '../sqlite/handle.ts'
+import type { DbHandle } from '../sqlite/handle.ts'
 import {
   AUDIT_SEGMENT_SIZE,
   type AuditInput,
@@ -38,7 +38,7 @@ test('the first row hashes its place and its contents, in an order that storage 
   ])
 })
 
-test('whatever a row is given, the chain verifies', () => {
+test('whatever a row is given, the chain verifies', async () => {
   const db = testDatabases().app
   const awkward = ['half \ud83d', '\udca9 half', 'nul \0 nul', '\u2028 é \u{1f600}', '']
   for (const text of awkward) {
@@ -53,7 +53,7 @@ test('whatever a row is given, the chain verifies', () => {
     const rung = 9 as 3
     appendAudit(db, { ...entry(text), threadId: text, turnId: text, payload, rung, decision: 'deny' })
   }
-  expect(verifyChain(db)).toMatchObject({ ok: true, rowsChecked: awkward.length, reason: null })
+  expect(await verifyChain(db)).toMatchObject({ ok: true, rowsChecked: awkward.length, reason: null })
 })
 
 test('the log refuses to be edited', () => {
@@ -71,18 +71,14 @@ beforeAll(() => {
 })
 
 /** Looks at the chain after a change, and takes the change back. */
-function verifyAfter(change: (db: DbHandle) => void) {
-  let result: ReturnType<typeof verifyChain> | undefined
-  const undo = new Error('undo')
-  expect(() =>
-    transaction(db, () => {
-      db.exec('DROP TRIGGER audit_log_no_update; DROP TRIGGER audit_log_no_delete')
-      change(db)
-      result = verifyChain(db)
-      throw undo
-    }),
-  ).toThrow(undo)
-  return result
+async function verifyAfter(change: (db: DbHandle) => void) {
+  db.exec('BEGIN; DROP TRIGGER audit_log_no_update; DROP TRIGGER audit_log_no_delete')
+  try {
+    change(db)
+    return await verifyChain(db)
+  } finally {
+    db.exec('ROLLBACK')
+  }
 }
 
 /** What somebody could do who knows how the hashes are made. */
@@ -139,11 +135,13 @@ test.each<[string, string | (() => void), object]>([
     },
   ],
   ['every row was rewritten', rewriteEveryRow, { ok: false, reason: null, anchorMismatches: [0] }],
-])('%s', (_, change, expected) => {
-  expect(verifyAfter(() => (typeof change === 'string' ? db.exec(change) : change()))).toMatchObject(expected)
+])('%s', async (_, change, expected) => {
+  expect(await verifyAfter(() => (typeof change === 'string' ? db.exec(change) : change()))).toMatchObject(
+    expected,
+  )
 })
 
-test('a sealed segment can be purged, and the chain goes on from its anchor', () => {
+test('a sealed segment can be purged, and the chain goes on from its anchor', async () => {
   const [anchor] = listAnchors(db)
   expect(anchor).toMatchObject({ segment: 0, firstSeq: 1, lastSeq: 10_000, sealedAt: 10_001, purgedAt: null })
   const checkpoint = { policyVersion: 'v1', retainedFirstSeq: 10_001 }
@@ -154,6 +152,6 @@ test('a sealed segment can be purged, and the chain goes on from its anchor', ()
   expect([purgeSegment(db, 0, 5), purgeSegment(db, 0, 6)]).toEqual([10_000, 0])
   stampRetentionCheckpoint(db, 0, checkpoint)
   expect(listAnchors(db)).toEqual([{ ...anchor, purgedAt: 6, ...checkpoint }])
-  expect(verifyChain(db)).toMatchObject({ ok: true, rowsChecked: 3 })
+  expect(await verifyChain(db)).toMatchObject({ ok: true, rowsChecked: 3 })
   expect(() => db.exec('DELETE FROM audit_log')).toThrow('segment purge')
 })

@@ -85,12 +85,16 @@ function sealSegment(db: DbHandle, segment: number, at: number): AuditAnchor | n
 
 /** Deletes the rows of a sealed segment, the only way in which rows leave the log, and returns their number. */
 export function purgeSegment(db: DbHandle, segment: number, at: number): number {
-  const sealed = db.prepare('SELECT 1 FROM audit_anchors WHERE segment = ?').get(segment)
-  if (!sealed) throw new Error(`audit: refusing to purge unsealed segment ${segment}`)
+  const anchor = db.prepare('SELECT * FROM audit_anchors WHERE segment = ?').get(segment)
+  if (!anchor) throw new Error(`audit: refusing to purge unsealed segment ${segment}`)
   const allowDeleting = db.prepare("UPDATE audit_control SET value = ? WHERE key = 'purge_active'")
   return transaction(db, () => {
     allowDeleting.run(1)
-    const { changes } = db.prepare('DELETE FROM audit_log WHERE segment = ?').run(segment)
+    // No index leads to a segment, so it is found by its first and last row.
+    const { firstSeq, lastSeq } = toAuditAnchor(anchor)
+    const { changes } = db
+      .prepare('DELETE FROM audit_log WHERE seq BETWEEN ? AND ? AND segment = ?')
+      .run(firstSeq, lastSeq, segment)
     db.prepare('UPDATE audit_anchors SET purged_at = ? WHERE segment = ?').run(at, segment)
     allowDeleting.run(0)
     return changes

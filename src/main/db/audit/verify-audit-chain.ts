@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from 'node:timers/promises'
 import type { DbHandle } from '../sqlite/handle.ts'
 import { listAnchors } from './audit-chain.ts'
 import {
@@ -23,26 +24,32 @@ export interface ChainVerification {
 /** What the next row must follow. */
 type Link = Pick<AuditRecord, 'seq' | 'hash'>
 
-/** Proves that no row was changed, moved or added, and that none was removed other than by a purge. */
-export function verifyChain(db: DbHandle): ChainVerification {
+/**
+ * Proves that no row was changed, moved or added, and that none was removed other than by a purge. A log of years takes
+ * seconds, in which the process goes on with its other work; rows that are appended meanwhile are checked too.
+ */
+export async function verifyChain(db: DbHandle): Promise<ChainVerification> {
   const anchors = new Map(listAnchors(db).map(anchor => [anchor.segment, anchor]))
   const anchorMismatches: number[] = []
   let rowsChecked = 0
   let segment = -1
   let end: Link = { seq: 0, hash: GENESIS_HASH }
 
-  for (const record of allRecords(db)) {
-    const previous = acrossPurgedSegments(anchors, segment, record.segment, end)
-    const reason = typeof previous === 'string' ? previous : breakBetween(previous, record)
-    if (reason !== null) {
-      const brokenAtSeq = record.seq
-      return { ok: false, rowsChecked, brokenAtSeq, reason, anchorMismatches, tailTruncated: false }
+  for (let page = recordsAfter(db); page.length > 0; page = recordsAfter(db, end.seq)) {
+    for (const record of page) {
+      const previous = acrossPurgedSegments(anchors, segment, record.segment, end)
+      const reason = typeof previous === 'string' ? previous : breakBetween(previous, record)
+      if (reason !== null) {
+        const brokenAtSeq = record.seq
+        return { ok: false, rowsChecked, brokenAtSeq, reason, anchorMismatches, tailTruncated: false }
+      }
+      segment = record.segment
+      end = record
+      rowsChecked += 1
+      const anchor = anchors.get(segment)
+      if (anchor?.lastSeq === record.seq && anchor.lastHash !== record.hash) anchorMismatches.push(segment)
     }
-    segment = record.segment
-    end = record
-    rowsChecked += 1
-    const anchor = anchors.get(segment)
-    if (anchor?.lastSeq === record.seq && anchor.lastHash !== record.hash) anchorMismatches.push(segment)
+    await nextRound()
   }
 
   const newest = [...anchors.values()].at(-1)
@@ -82,15 +89,6 @@ function breakBetween(previous: Link, record: AuditRecord): string | null {
   return null
 }
 
-/** In pages, for a long log does not fit in memory, and short-lived rows are cheaper. */
-function* allRecords(db: DbHandle): Generator<AuditRecord> {
-  const page = db.prepare('SELECT * FROM audit_log WHERE seq > ? ORDER BY seq LIMIT 1000')
-  let after = Number.MIN_SAFE_INTEGER
-  for (;;) {
-    const records = page.all(after).map(toAuditRecord)
-    const last = records.at(-1)
-    if (!last) return
-    yield* records
-    after = last.seq
-  }
-}
+/** One page of the log, from its beginning without `seq`. */
+const recordsAfter = (db: DbHandle, seq = Number.MIN_SAFE_INTEGER): AuditRecord[] =>
+  db.all('SELECT * FROM audit_log WHERE seq > ? ORDER BY seq LIMIT 1000', seq).map(toAuditRecord)

@@ -100,7 +100,7 @@ test('usage adds up in whole units', () => {
   })
 })
 
-test('deleting a task takes what hangs off it, keeps its child tasks and costs, and is recorded', () => {
+test('deleting a task takes what hangs off it, keeps its child tasks and costs, and is recorded', async () => {
   startTestTask(stores, 'a')
   createConversation(db, { id: 'child', createdByEntityId: LOCAL_USER_ID, parentConversationId: 'a' })
   const threadId = 'thread of a'
@@ -137,5 +137,5 @@ test('deleting a task takes what hangs off it, keeps its child tasks and costs, 
     },
   ])
   expect(deleteConversation(db, 'a')).toMatchObject({ deleted: false, threadIds: [], auditSeq: 2 })
-  expect(verifyChain(db).ok).toBe(true)
+  expect((await verifyChain(db)).ok).toBe(true)
 })

@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from 'node:timers/promises'
 import {
   type AuditAnchor,
   type DbHandle,
@@ -21,15 +22,18 @@ export const NOTHING_PRUNED: AuditPruning = {
 }
 
 /** Purges old sealed segments, but only from a chain that verifies: else the purge would bury the evidence. */
-export function pruneAuditSegments(db: DbHandle, now: number): AuditPruning {
+export async function pruneAuditSegments(db: DbHandle, now: number): Promise<AuditPruning> {
   const cutoff = now - AUDIT_RETENTION_DAYS * DAY_MS
   const due = listAnchors(db).filter(anchor => anchor.purgedAt === null && isOlder(db, anchor, cutoff))
   if (due.length === 0) return NOTHING_PRUNED
-  const { ok, reason } = verifyChain(db)
+  const { ok, reason } = await verifyChain(db)
   if (!ok) return { ...NOTHING_PRUNED, auditSkippedReason: reason ?? 'the audit chain did not verify' }
 
   let auditRowsPurged = 0
-  for (const { segment } of due) auditRowsPurged += purgeSegment(db, segment, now)
+  for (const { segment } of due) {
+    auditRowsPurged += purgeSegment(db, segment, now)
+    await nextRound()
+  }
   const retainedFirstSeq = Number(db.prepare('SELECT min(seq) AS seq FROM audit_log').get()?.seq)
   for (const { segment } of due) {
     stampRetentionCheckpoint(db, segment, { policyVersion: RETENTION_POLICY_VERSION, retainedFirstSeq })

@@ -100,7 +100,7 @@ test('purges a sealed audit segment once it is old, and only from a chain that v
   expect(listAnchors(db)).toMatchObject([
     { policyVersion: 'logs-30d/audit-180d/v1', retainedFirstSeq: 10_001 },
   ])
-  expect(verifyChain(db).ok).toBe(true)
+  expect((await verifyChain(db)).ok).toBe(true)
 })
 
 test('sweeps at its start and daily until it is stopped', () => {

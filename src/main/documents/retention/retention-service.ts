@@ -86,7 +86,7 @@ export class RetentionService {
       return log({ event: 'retention.clock_anomaly', reason: summary.clockAnomalyReason })
     }
     summary.rotatedLogsRemoved = await pruneRotatedLogs(paths.logs, now)
-    Object.assign(summary, pruneAuditSegments(db, now))
+    Object.assign(summary, await pruneAuditSegments(db, now))
     const reason = summary.auditSkippedReason
     if (reason) log({ event: 'retention.audit_chain_unverified', reason })
     summary.officeTempRemoved = await pruneTempFolders(temporaryFolder, OFFICE_TEMP_PREFIX, now)

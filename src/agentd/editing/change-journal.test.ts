@@ -230,18 +230,21 @@ test('an undo does not make a workspace that is gone', async () => {
   expect(existsSync(workspace)).toBe(false)
 })
 
-test('only the newest change sets are kept', async () => {
+test('only the newest change sets are kept, also of a workspace that is not edited any more', async () => {
   write('a.txt', '0')
   const ids: string[] = []
   for (let round = 1; round <= 3; round++) {
     ids.push((await commit(change('a.txt', `${round}`))).changeSetId)
   }
   alter(ids[0] ?? '', { createdAt: 1 })
-  journal = new ChangeJournal(folder)
-  await commit(change('a.txt', '4'))
+  expect(await recover()).toBe(0)
   expect(ids.map(id => existsSync(recordFile(id)))).toEqual([false, true, true])
-  for (let round = 5; round <= 24; round++) await commit(change('a.txt', `${round}`))
-  expect(readdirSync(folder)).toHaveLength(20)
+  alter(ids[1] ?? '', { createdAt: 1 })
+  journal = new ChangeJournal(folder)
+  await journal.commit(base, 'turn', 'call', [change('../elsewhere.txt', 'new')])
+  expect(ids.map(id => existsSync(recordFile(id)))).toEqual([false, false, true])
+  for (let round = 4; round <= 23; round++) await commit(change('a.txt', `${round}`))
+  expect(readdirSync(folder)).toHaveLength(21)
 })
 
 test('a journal that cannot be read is no empty one: it may hold unfinished edits', async () => {

@@ -76,7 +76,7 @@ export class ChangeJournal {
       await this.#write(record, 'prepared')
       await this.#apply(record, root)
       // What cannot be removed now is tried again after the next patch.
-      await this.#prune(workspace).catch(() => {})
+      await this.#prune().catch(() => {})
       return { changeSetId: record.id, paths }
     })
   }
@@ -131,6 +131,7 @@ export class ChangeJournal {
           failures.push(error)
         }
       }
+      await this.#prune().catch(() => {})
       if (failures.length > 0) throw failures[0]
       return finished
     })
@@ -277,19 +278,21 @@ export class ChangeJournal {
     return summaries
   }
 
-  async #prune(workspace: string): Promise<void> {
-    const known = await this.#known()
-    const own = [...known].filter(([, summary]) => summary.workspace === workspace)
-    own.sort(([, one], [, other]) => other.createdAt - one.createdAt)
+  /** In all workspaces, for in most of them no further patch will come. */
+  async #prune(): Promise<void> {
+    const newestFirst = [...(await this.#known())].sort(
+      ([, one], [, other]) => other.createdAt - one.createdAt,
+    )
     const oldest = now() - MAX_AGE_MS
-    let keptBytes = 0
-    for (const [position, [id, { createdAt, state, bytes }]] of own.entries()) {
+    const kept = new Map<string, { count: number; bytes: number }>()
+    for (const [id, { workspace, createdAt, state, bytes }] of newestFirst) {
+      const newer = kept.get(workspace) ?? { count: 0, bytes: 0 }
       const fits =
-        position < MAX_CHANGE_SETS_PER_WORKSPACE &&
+        newer.count < MAX_CHANGE_SETS_PER_WORKSPACE &&
         createdAt >= oldest &&
-        keptBytes + bytes <= MAX_JOURNAL_BYTES_PER_WORKSPACE
+        newer.bytes + bytes <= MAX_JOURNAL_BYTES_PER_WORKSPACE
       if (fits || isUnfinished(state)) {
-        keptBytes += bytes
+        kept.set(workspace, { count: newer.count + 1, bytes: newer.bytes + bytes })
       } else {
         await this.#remove(id)
       }

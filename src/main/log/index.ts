@@ -10,4 +10,5 @@ export {
   redactForLog,
   redactString,
 } from './redact.ts'
+export { RotatingFile } from './rotating-file.ts'
 export { serializeError } from './serialize-error.ts'

@@ -1,6 +1,7 @@
-import { appendFile, mkdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { redact } from './redact.ts'
+import { RotatingFile, type RotationLimits } from './rotating-file.ts'
 import type { SerializedError } from './serialize-error.ts'
 
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error'
@@ -15,72 +16,43 @@ export interface LogRecord {
   err?: SerializedError
 }
 
-export interface LogOptions {
+export interface LogOptions extends RotationLimits {
   file: string
   minLevel?: LogLevel
-  /** The size at which the file is rotated. */
-  maxBytes?: number
-  /** How many files are kept, the current one included. */
-  maxFiles?: number
   /** Also show each record on the console. */
   console?: boolean
 }
 
-const DEFAULT_OPTIONS = { minLevel: 'info', maxBytes: 2 * 1024 * 1024, maxFiles: 5, console: false } as const
 const LEVEL_RANK: Record<LogLevel, number> = { debug: 10, info: 20, warn: 30, error: 40 }
 const MAX_BACKLOG = 500
 
 /** One JSON line a record, in the order of the calls. Records made before `init` wait for the file. */
 export class LogSink {
-  #options: Required<LogOptions> | undefined
+  #open: { file: RotatingFile; minLevel: LogLevel; console: boolean } | undefined
   #backlog: LogRecord[] = []
-  #bytes = 0
-  #chain: Promise<void> = Promise.resolve()
 
   /** Fails when the log's folder cannot be made; records then go on waiting. */
-  async init(options: LogOptions): Promise<void> {
-    await mkdir(dirname(options.file), { recursive: true, mode: 0o700 })
-    this.#bytes = await stat(options.file).then(
-      found => found.size,
-      () => 0, // no log yet
-    )
-    this.#options = { ...DEFAULT_OPTIONS, ...options }
+  async init({ file, minLevel = 'info', console = false, ...limits }: LogOptions): Promise<void> {
+    await mkdir(dirname(file), { recursive: true, mode: 0o700 })
+    this.#open = { file: new RotatingFile(file, limits), minLevel, console }
     for (const record of this.#backlog.splice(0)) this.write(record)
   }
 
   write(record: LogRecord): void {
-    const options = this.#options
-    if (!options) {
+    const open = this.#open
+    if (!open) {
       if (this.#backlog.length < MAX_BACKLOG) this.#backlog.push(record)
       if (process.env.NODE_ENV !== 'production') echo(record)
       return
     }
-    if (LEVEL_RANK[record.level] < LEVEL_RANK[options.minLevel]) return
-    if (options.console) echo(record)
-    const line = `${encode(record)}\n`
-    this.#chain = this.#chain
-      .then(async () => {
-        // Counted when written, not when queued, or a burst of lines would rotate the older files away.
-        this.#bytes += Buffer.byteLength(line)
-        if (this.#bytes > options.maxBytes) await this.#rotate(options)
-        await appendFile(options.file, line, { mode: 0o600 })
-      })
-      // A log that cannot be written must stop neither its caller nor the next line.
-      .catch(() => {})
+    if (LEVEL_RANK[record.level] < LEVEL_RANK[open.minLevel]) return
+    if (open.console) echo(record)
+    open.file.append(`${encode(record)}\n`)
   }
 
   /** Resolves once everything written before the call is in the file. */
-  flush(): Promise<void> {
-    return this.#chain
-  }
-
-  async #rotate({ file, maxFiles }: Required<LogOptions>): Promise<void> {
-    const older = (age: number) => (age === 0 ? file : `${file}.${age}`)
-    for (let age = maxFiles - 2; age >= 0; age--) {
-      await rename(older(age), older(age + 1)).catch(() => {}) // the first rotations find gaps
-    }
-    await rm(older(maxFiles), { force: true }).catch(() => {}) // left by a build that kept more
-    this.#bytes = 0
+  async flush(): Promise<void> {
+    await this.#open?.file.flush()
   }
 }
 

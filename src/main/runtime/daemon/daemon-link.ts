@@ -1,4 +1,4 @@
-import { appendFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { setImmediate as nextRound } from 'node:timers/promises'
 import { ProcessGroupRegistry } from '../../../node/process-groups.ts'
 import { rolloutFile } from '../../../node/rollout-file.ts'
@@ -10,6 +10,7 @@ import { errMessage } from '../../../shared/err-message.ts'
 import { AgentdClient } from '../../agent/agentd-client.ts'
 import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../../agent/agentd-supervisor.ts'
 import type { HostHandlers } from '../../agent/client-capabilities.ts'
+import { RotatingFile } from '../../log/index.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import { attempt, logTo } from '../logging.ts'
 import { daemonEnvironment } from './daemon-environment.ts'
@@ -62,16 +63,14 @@ export class DaemonLink {
       clientInfo: { name: BRAND.name, version },
       log: logTo('agentd.rpc'),
     })
+    const daemonLog = new RotatingFile(paths.agentdLog)
     this.supervisor = new UtilityAgentdSupervisor({
       utility,
       modulePath: agentdModule,
       client: this.client,
       cwd: paths.workspace,
       env: daemonEnvironment(process.env, paths, devFixtures),
-      onStderr: text => {
-        // A log line that cannot be written is dropped: there is nowhere else to report that.
-        appendFile(paths.agentdLog, text, { mode: 0o600 }).catch(() => {})
-      },
+      onStderr: text => daemonLog.append(text),
       log: logTo('agentd.supervisor'),
       onCrash: report => this.#onCrash(report),
       onRestartFailed: error => this.#onStartFailed(error),

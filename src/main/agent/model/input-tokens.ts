@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/is-record.ts'
+import type { ModelRequestBody } from './normalize-request-body.ts'
 import { countPdfPages } from './pdf-pages.ts'
 
 /** Deliberately low, so that the number of tokens is overestimated and a spending limit holds. */
@@ -8,10 +9,26 @@ const TOKENS_PER_PICTURE = 3500
 /** A page is billed twice, as its text and as a picture. */
 const TOKENS_PER_PDF_PAGE = 3000
 
-/** How many tokens a request sends, estimated before the provider counts them. */
-export function estimateInputTokens(body: object): number {
+/** Of a request that is longer, the provider reads and bills only the newest tool results. */
+const CLEARED_FROM_TOKENS = 100_000
+const KEPT_RESULTS = 3
+
+/** How many tokens a request is billed for at most, beside those of its answer. */
+export function estimateInputTokens(body: ModelRequestBody): number {
+  const tokens = tokensOf(body)
+  if (tokens <= CLEARED_FROM_TOKENS) return tokens
+  const oldResults = toolResults(body.messages).slice(0, -KEPT_RESULTS)
+  return Math.max(CLEARED_FROM_TOKENS, tokens - tokensOf(oldResults))
+}
+
+const toolResults = (messages: unknown): unknown[] =>
+  (Array.isArray(messages) ? messages : [])
+    .flatMap(message => (isRecord(message) && Array.isArray(message.content) ? message.content : []))
+    .filter(block => isRecord(block) && block.type === 'tool_result')
+
+function tokensOf(content: unknown): number {
   let inFiles = 0
-  const text = JSON.stringify(body, (_, value: unknown) => {
+  const text = JSON.stringify(content, (_, value: unknown) => {
     if (!isRecord(value) || value.type !== 'base64' || typeof value.data !== 'string') return value
     inFiles +=
       value.media_type === 'application/pdf'

@@ -30,7 +30,7 @@ test('a picture reserves what its size can cost at most, and a PDF what its page
     reserveMicroUsd({
       model: 'claude-opus-5',
       max_tokens: 0,
-      ...{ source: { type: 'base64', media_type, data: bytes.toString('base64') } },
+      source: { type: 'base64', media_type, data: bytes.toString('base64') },
     })
   expect(cost('image/jpeg', Buffer.alloc(1_000_000))).toBeLessThan(40_000)
   const [tree, page, padding] = [
@@ -47,6 +47,18 @@ test('a picture reserves what its size can cost at most, and a PDF what its page
   for (const pdf of [plain, packed]) expect(cost('application/pdf', pdf)).toBeLessThan(100_000)
   expect(cost('application/pdf', packed)).toBe(cost('application/pdf', plain))
   expect(cost('application/pdf', plain)).toBeGreaterThan(90_000)
+})
+
+test('a long task reserves nothing for old tool results, which the provider leaves out', () => {
+  const result = (bytes: number) => ({ type: 'tool_result', content: 'x'.repeat(bytes) })
+  const cost = (...sizes: number[]) =>
+    reserveMicroUsd({
+      model: 'claude-opus-5',
+      max_tokens: 0,
+      messages: sizes.map(bytes => ({ role: 'user', content: [result(bytes)] })),
+    })
+  expect(cost(...Array(100).fill(30_000))).toBe(1_000_000)
+  expect(cost(30_000, 300_000, 300_000, 300_000)).toBeGreaterThan(3_000_000)
 })
 
 test.each([

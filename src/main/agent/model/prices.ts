@@ -1,6 +1,7 @@
 import { MODEL_IDS, type ModelId } from '../../../shared/model-routes.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'
 import { estimateInputTokens } from './input-tokens.ts'
+import type { ModelRequestBody } from './normalize-request-body.ts'
 
 /** Whole micro-US-dollars for a million tokens. */
 export interface ModelPrice {
@@ -63,7 +64,7 @@ export function estimateMicroUsd(model: string, usage: TokenUsage): number {
 }
 
 /** The most that a request can cost: every token it may produce, and all its input written to the dearest cache. */
-export function reserveMicroUsd(body: { model: string; max_tokens: number }): number {
+export function reserveMicroUsd(body: ModelRequestBody): number {
   const price = priceFor(body.model)
   return (
     perMTok(Math.ceil(body.max_tokens), price.outputPerMTok) +

@@ -18,7 +18,6 @@ export const EXTERNAL_HOST_ALLOWLIST: readonly string[] = [
   new URL(BRAND.supportUrl).hostname,
   'docs.anthropic.com',
   'console.anthropic.com',
-  ...CONSENT_HOSTS,
 ]
 
 /** The update feed; its channels lie below it. */

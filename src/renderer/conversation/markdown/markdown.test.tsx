@@ -94,6 +94,12 @@ describe('widgets', () => {
     expect(wordsIn(html)).toBe('This build cannot display a widget-map card.')
   })
 
+  // Without a bound on its marks this takes minutes.
+  test('emphasis still works in front of more marks than anybody writes', () => {
+    const html = drawn(`**Bold** ${'*a_ '.repeat(25_000)}`)
+    expect(html.slice(0, 300)).toContain('data-markdown="strong">Bold<')
+  })
+
   test("the label of the person's reference is plain text", () => {
     const label = '"></ref>\n\n**x** <a href="y">'
     const html = drawn(partsToMarkdown([{ v: 1, type: 'ref', refType: 'skill', id: '1', label }]))

@@ -8,13 +8,14 @@ import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
 import { BRAND } from '../../../../shared/brand.ts'
+import { boundedEmphasis } from './bounded-emphasis.ts'
 import { hardenTree } from './harden.ts'
 import { defaultOriginFor, normalizeLinkUrl } from './safe-urls.ts'
 import { showAsTyped } from './show-as-typed.ts'
 import type { TagRegistry } from './tag-registry.ts'
 import { textContent } from './tree.ts'
 
-const parser = unified().use(remarkParse).use(remarkGfm).use(normalizeLinks).freeze()
+const parser = unified().use(remarkParse).use(boundedEmphasis).use(remarkGfm).use(normalizeLinks).freeze()
 const markdown = parser().use(remarkRehype, { allowDangerousHtml: true })
 const rawHtml = unified().use(rehypeRaw)
 

@@ -5,6 +5,7 @@ import { accessSync, constants, existsSync, readFileSync, writeFileSync } from '
 import { createRequire } from 'node:module'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { TRIAL, whyBwrapFails } from '../src/node/sandbox/linux/bwrap-trial.mjs'
 import { findEngines, HOW_TO_GET_AN_ENGINE } from '../src/platform/chromium/engines/find-engines.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
@@ -28,8 +29,10 @@ export const TEST_PROGRAMS = {
 /** `more` is what the caller needs on Linux besides, in the form of `TEST_PROGRAMS`. */
 export function setUp(more = {}) {
   try {
-    installPrograms(more)
-    installPackages()
+    const isInstalled = packagesAreInstalled()
+    installPrograms(more, isInstalled)
+    installPackages(isInstalled)
+    trySandbox()
   } catch (error) {
     // What goes wrong here is for the person to mend; a stack trace would only hide how.
     console.error(`\n${error.message}`)
@@ -103,7 +106,7 @@ function installCommand(names) {
   return `sudo ${manager.command} ${[...theirs].join(' ')}`
 }
 
-function installPrograms(more) {
+function installPrograms(more, hasPackages) {
   const hasEngine = findEngines(process.env).length > 0
   // Ubuntu's package of Chromium is a snap, which Orvo cannot use.
   if (!hasEngine && (process.platform === 'darwin' || process.env.ORVO_BROWSER || isUbuntu())) {
@@ -114,7 +117,7 @@ function installPrograms(more) {
     bwrap: 'bubblewrap',
     ...(!hasEngine && { chromium: 'chromium' }),
     // better-sqlite3 is compiled where there is no built copy for this version of Node.
-    ...(!packagesAreInstalled() && { python3: 'python3', make: 'make', 'g++': 'g++' }),
+    ...(!hasPackages && { python3: 'python3', make: 'make', 'g++': 'g++' }),
     ...more,
   })
 }
@@ -124,8 +127,8 @@ function isUbuntu() {
   return existsSync(about) && /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync(about, 'utf8'))
 }
 
-function installPackages() {
-  if (!packagesAreInstalled()) {
+function installPackages(isInstalled) {
+  if (!isInstalled) {
     console.log('Installing packages ...')
     // Not "npm ci": it would delete everything and install it again for one changed package.
     run('npm', ['install', '--no-save', '--no-audit', '--no-fund', '--ignore-scripts'])
@@ -151,6 +154,13 @@ function buildDatabase() {
   throw new Error(
     `The database library could not be built. It takes a built copy from github.com, or else Node's headers from nodejs.org: see that this machine reaches one of them. All that was printed is in ${log}.`,
   )
+}
+
+/** Orvo also works without commands, so this only tells what is wrong: else each would fail after it was approved. */
+function trySandbox() {
+  if (process.platform === 'darwin') return
+  const { status, stderr } = spawnSync('/usr/bin/bwrap', TRIAL, { encoding: 'utf8' })
+  if (status !== 0) console.log(`\nThe agent can run no commands here. ${whyBwrapFails(stderr ?? '')}\n`)
 }
 
 /** Compares the lock file with the record npm keeps of what it installed. */

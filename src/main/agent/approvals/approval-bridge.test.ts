@@ -113,6 +113,9 @@ test('trust for a task lasts an hour, while the person is there and does not sto
     source: 'person',
     reason: `${label} — you allowed this earlier in this task.`,
   })
+  void bridge.requestCommandApproval(command('touch b', { threadId: 'thread of b' }))
+  expect(cards()).toMatchObject([{ threadId: 'thread of b' }])
+  answer('deny')
 
   vi.advanceTimersByTime(60 * MINUTE)
   void bridge.requestCommandApproval(command('touch b'))
@@ -216,6 +219,41 @@ test.each<[string, (bridge: ApprovalBridge) => unknown]>([
   end(bridge)
   void bridge.requestCommandApproval(command('touch a'))
   expect(cards()).toMatchObject([{ held: false }])
+})
+
+const from = { threadId: THREAD, turnId: 'turn', callId: 'call', rung: 2, policyReason: '' } as const
+test.each<[string, (bridge: ApprovalBridge, text: string) => Promise<unknown>]>([
+  ['command', (bridge, text) => bridge.requestCommandApproval(command(`touch ${text}`))],
+  [
+    'mail',
+    (bridge, text) =>
+      bridge.requestConnectorApproval({
+        ...from,
+        connectorId: 'gmail',
+        operation: 'messages.send',
+        allowTaskGrant: false,
+        inputSummary: JSON.stringify({ to: 'ada@a.example', text }),
+      }),
+  ],
+  [
+    'fill',
+    (bridge, text) =>
+      bridge.requestBrowserApproval({
+        ...from,
+        action: 'fill',
+        origin: 'https://a.example',
+        tabId: 'tab',
+        inputSummary: `input — City\nExact action: ${JSON.stringify({ kind: 'fill', value: text })}`,
+      }),
+  ],
+])('a held %s that was approved lets no other through', async (_, ask) => {
+  const { bridge, answer, cards } = launch()
+  void ask(bridge, 'approved')
+  answer('hold')
+  answer('allow_once')
+  void ask(bridge, 'other')
+  expect(cards()).toHaveLength(1)
+  expect(await ask(bridge, 'approved')).toMatchObject({ decision: 'allow_once' })
 })
 
 test('putting a card off allows nothing, however often', async () => {

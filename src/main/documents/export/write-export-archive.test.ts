@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { appendFileSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { unzipSync } from 'fflate'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../../shared/identifiers.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import { appendAudit, appendMessage } from '../../db/index.ts'
@@ -89,6 +89,22 @@ test('holds every message, file and audit row, and its checksums are true', asyn
     skipped: 0,
   })
   expect(statSync(join(root, 'export.zip')).mode & 0o777).toBe(0o600)
+})
+
+test('every table is in the archive, or its manifest says why not', async () => {
+  const { stores, db, exported } = setUp()
+  startTestTask(stores, 'task')
+  const queries = vi.spyOn(db, 'all')
+  const { json } = await exported()
+  const read = queries.mock.calls.map(([sql]) => sql).join('\n')
+  const leftOut = JSON.stringify(json('manifest.json').excludedDataClasses)
+  const tables = db.all(
+    "SELECT name FROM pragma_table_list WHERE type = 'table' AND name NOT LIKE 'sqlite_%'",
+  )
+  const forgotten = tables.filter(
+    ({ name }) => !new RegExp(`FROM ${name}\\b`).test(read) && !new RegExp(`\\b${name}\\b`).test(leftOut),
+  )
+  expect(forgotten).toEqual([])
 })
 
 test('names what it leaves out, and reads nothing outside its folders', async () => {

@@ -68,6 +68,16 @@ test('a turn that the model declined leaves its history, but not what was done i
   )
 })
 
+test('a declined request that goes on brings its files along again', async () => {
+  const { host, threadId } = await start()
+  host.model([call('shell_command', { cmd: 'true' })], [fails('refusal:bio')], [say('Gladly.')])
+  const { id: turnId } = await host.run(threadId, '', { input: [file('plan.pdf')] })
+  const again = { threadId, turnId, clientMessageId: 'again' }
+  const { turn } = await host.client.request('turn/continue', again)
+  expect(await host.ended(turn)).toMatchObject({ status: 'completed' })
+  expect(host.history()?.at(-1)).toContain('ostrel_artifact')
+})
+
 test.each<[string, Step, string, RegExp]>([
   ['in a word', [say('One two')], 'max_tokens', /^One two\n\nThis answer was cut off/],
   ['in code', [say('So:\n```js\nlet a')], 'max_tokens', /let a\n```\n\nThis answer was cut off/],

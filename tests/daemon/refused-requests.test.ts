@@ -21,7 +21,7 @@ const greeting = [
   ['user', 'Hi.'],
   ['assistant', 'Hello.'],
 ]
-const leftOut = expect.stringMatching(/refused the file "secret\.pdf"/)
+const leftOut = expect.stringMatching(/refused a request with the file "secret\.pdf"/)
 
 test('a file that the provider refuses costs one turn, also when the history is made anew', async () => {
   const { host, threadId } = await start()

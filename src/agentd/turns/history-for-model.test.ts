@@ -37,6 +37,17 @@ test('the summary of a turn that was declined stands for nothing', () => {
   expect(historyForModel(state)).toEqual([asked('one'), thought, asked('three')])
 })
 
+test('when a request without new files is refused, the fault may be an older file', () => {
+  const file = { type: 'ostrel_artifact', artifact: { name: 'locked.pdf' } }
+  const shown: ProviderMessage = { role: 'user', content: [file], inputOf: 'one' }
+  const state = threadWith([shown, asked('two'), asked('three')], {
+    two: { status: 'failed', errorStatus: 400 },
+  })
+  const [first, ...rest] = historyForModel(state)
+  expect(first?.content).toEqual([{ type: 'text', text: expect.stringContaining('"locked.pdf"') }])
+  expect(rest).toEqual([asked('two'), asked('three')])
+})
+
 test('after a request that was refused, no thought from before it is sent again', () => {
   const state = threadWith([asked('one'), thought, asked('two'), asked('three'), thought], {
     two: { status: 'failed', errorStatus: 400 },

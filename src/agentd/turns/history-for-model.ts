@@ -15,14 +15,21 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
   for (const { turn, messages } of byTurn(state)) {
     if (isDeclined(turn)) history.push(...traceOf(state, turn))
     else if (!isRefused(turn)) history.push(...messages)
-    else {
-      const answered = messages.findLastIndex(({ role }) => role === 'assistant')
-      history.push(...messages.map((message, at) => (at > answered ? withoutFiles(message) : message)))
-      // What was refused may also have been a thought: the provider wants all before it to be as it was.
-      history = history.map(withoutThoughts)
-    }
+    else history = withoutFault(history, messages)
   }
   return history
+}
+
+/**
+ * Leaves out what the provider may have refused at the end of a turn. Those are the files that it had not answered yet;
+ * without any, the fault lies further back. A thought is refused when something before it has changed.
+ */
+function withoutFault(before: ProviderMessage[], turn: readonly ProviderMessage[]): ProviderMessage[] {
+  const answered = turn.findLastIndex(({ role }) => role === 'assistant') + 1
+  const known = [...before, ...turn.slice(0, answered)]
+  const asked = turn.slice(answered)
+  const isNew = asked.some(({ content }) => content.some(holdsFile))
+  return [...(isNew ? known : known.map(withoutFiles)), ...asked.map(withoutFiles)].map(withoutThoughts)
 }
 
 /**
@@ -79,10 +86,13 @@ const withoutFiles = (message: ProviderMessage): ProviderMessage => ({
   content: message.content.map(withoutFile),
 })
 
+const holdsFile = ({ type, content }: ProviderBlock): boolean =>
+  type === 'ostrel_artifact' || (type === 'tool_result' && Array.isArray(content) && content.some(holdsFile))
+
 function withoutFile(block: ProviderBlock): ProviderBlock {
   if (block.type === 'ostrel_artifact') {
     const { name } = (block as unknown as ArtifactMarker).artifact
-    const text = `[The model's service refused the file ${JSON.stringify(name)}, so it is left out here.]`
+    const text = `[The model's service refused a request with the file ${JSON.stringify(name)}, so it is left out here.]`
     return { type: 'text', text }
   }
   return block.type === 'tool_result' && Array.isArray(block.content)

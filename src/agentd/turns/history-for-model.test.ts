@@ -37,11 +37,12 @@ test('the summary of a turn that was declined stands for nothing', () => {
   expect(historyForModel(state)).toEqual([asked('one'), thought, asked('three')])
 })
 
-test('when a request without new files is refused, the fault may be an older file', () => {
+test('when a request without new files is refused for a message, the fault may be an older file', () => {
   const file = { type: 'ostrel_artifact', artifact: { name: 'locked.pdf' } }
   const shown: ProviderMessage = { role: 'user', content: [file], inputOf: 'one' }
+  const error = '400 messages.0.content.0.pdf.source.base64.data: The PDF specified is password protected.'
   const state = threadWith([shown, asked('two'), asked('three')], {
-    two: { status: 'failed', errorStatus: 400 },
+    two: { status: 'failed', errorStatus: 400, error },
   })
   const [first, ...rest] = historyForModel(state)
   expect(first?.content).toEqual([{ type: 'text', text: expect.stringContaining('"locked.pdf"') }])

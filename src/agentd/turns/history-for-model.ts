@@ -15,21 +15,26 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
   for (const { turn, messages } of byTurn(state)) {
     if (isDeclined(turn)) history.push(...traceOf(state, turn))
     else if (!isRefused(turn)) history.push(...messages)
-    else history = withoutFault(history, messages)
+    else history = withoutFault(history, messages, turn)
   }
   return history
 }
 
 /**
- * Leaves out what the provider may have refused at the end of a turn. Those are the files that it had not answered yet;
- * without any, the fault lies further back. A thought is refused when something before it has changed.
+ * Leaves out what the provider may have refused at the end of a turn: the files that it had not answered yet or, when
+ * there were none and it names a message, those of all earlier ones. A thought is refused when something before it has
+ * changed.
  */
-function withoutFault(before: ProviderMessage[], turn: readonly ProviderMessage[]): ProviderMessage[] {
-  const answered = turn.findLastIndex(({ role }) => role === 'assistant') + 1
-  const known = [...before, ...turn.slice(0, answered)]
-  const asked = turn.slice(answered)
-  const isNew = asked.some(({ content }) => content.some(holdsFile))
-  return [...(isNew ? known : known.map(withoutFiles)), ...asked.map(withoutFiles)].map(withoutThoughts)
+function withoutFault(
+  before: ProviderMessage[],
+  messages: readonly ProviderMessage[],
+  { error = '' }: TurnRecord,
+): ProviderMessage[] {
+  const answered = messages.findLastIndex(({ role }) => role === 'assistant') + 1
+  const known = [...before, ...messages.slice(0, answered)]
+  const asked = messages.slice(answered)
+  const isOlder = !asked.some(({ content }) => content.some(holdsFile)) && /\bmessages\./.test(error)
+  return [...(isOlder ? known.map(withoutFiles) : known), ...asked.map(withoutFiles)].map(withoutThoughts)
 }
 
 /**
@@ -47,7 +52,7 @@ export const isDeclined = (turn: TurnRecord | undefined): turn is TurnRecord =>
   turn?.status === 'failed' && turn.error?.startsWith('refusal:') === true
 
 /** Whether the turn ended at a request that the provider could not take. */
-function isRefused(turn: TurnRecord | undefined): boolean {
+function isRefused(turn: TurnRecord | undefined): turn is TurnRecord {
   const { status, errorStatus, error = '' } = turn ?? {}
   const isRefusal = status === 'failed' && (errorStatus === 400 || errorStatus === 413)
   return isRefusal && !isOutOfCredit(error) && !isAtAccountLimit(error)

@@ -63,8 +63,9 @@ export class MainRuntime {
     this.#daemon.link.onReady(() => this.#settleCutShortWork())
 
     const { db, credentials, devFixtures } = this.#core
-    this.#retention = new RetentionService({ db, paths, log: logTo('retention.event') })
-    this.#remoteDeletion = new RemoteDeletion(paths.root, credentials.account, this.#capabilities.connectors)
+    const { artifacts, connectors } = this.#capabilities
+    this.#retention = new RetentionService({ db, paths, artifacts, log: logTo('retention.event') })
+    this.#remoteDeletion = new RemoteDeletion(paths.root, credentials.account, connectors)
     this.auth = credentials.auth
     this.flags = featureFlags(devFixtures)
     this.services = this.#facades()

@@ -1,12 +1,9 @@
 import { createHash } from 'node:crypto'
-import { chmod, mkdir, readdir, readFile, rm } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { chmod, mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { replaceFile } from '../../../node/replace-file.ts'
-import { createLogger } from '../../log/index.ts'
 import { namesIn } from '../file-access.ts'
-import { type ArtifactRecord, blobsNamedBy, isSha256, toArtifactRecord } from './artifact-record.ts'
-
-const log = createLogger('artifacts')
+import { type ArtifactRecord, isSha256, toArtifactRecord } from './artifact-record.ts'
 
 export const sha256Of = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
 
@@ -58,40 +55,13 @@ export class ArtifactFiles {
     return rm(this.#recordPath(id), { force: true })
   }
 
-  /** Every record that can be read, by the id under which it is filed. */
-  async records(): Promise<Map<string, ArtifactRecord>> {
-    const records = new Map<string, ArtifactRecord>()
-    for (const id of idsAmong(await namesIn(this.refs))) {
-      const record = await this.readRecord(id)
-      if (record) records.set(id, record)
-    }
-    return records
+  /** What a crash left half written is listed too. */
+  blobNames(): Promise<string[]> {
+    return namesIn(this.blobs)
   }
 
-  /** Undefined unless every record could be read: one that cannot may name any blob. */
-  async referencedBlobs(): Promise<Set<string> | undefined> {
-    const names = await readdir(this.refs).catch(() => null)
-    if (!names) {
-      log.warn('artifacts.gc_aborted', { reason: 'the refs directory could not be listed' })
-      return undefined
-    }
-    const referenced = new Set<string>()
-    for (const id of idsAmong(names)) {
-      const record = await this.readRecord(id)
-      if (!record) {
-        log.warn('artifacts.gc_aborted', { reason: 'a ref could not be read', ref: `${id}.json` })
-        return undefined
-      }
-      for (const sha256 of blobsNamedBy(record)) referenced.add(sha256)
-    }
-    return referenced
-  }
-
-  /** What a crash left half written goes too. */
-  async removeBlobsExcept(kept: ReadonlySet<string>): Promise<void> {
-    for (const name of await namesIn(this.blobs)) {
-      if (!kept.has(name)) await rm(join(this.blobs, name), { recursive: true, force: true })
-    }
+  removeBlob(name: string): Promise<void> {
+    return rm(join(this.blobs, name), { recursive: true, force: true })
   }
 
   #blobPath(sha256: string): string {
@@ -103,6 +73,3 @@ export class ArtifactFiles {
     return join(this.refs, `${id}.json`)
   }
 }
-
-const idsAmong = (names: string[]): string[] =>
-  names.filter(name => name.endsWith('.json')).map(name => basename(name, '.json'))

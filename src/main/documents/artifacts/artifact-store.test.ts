@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import type { ArtifactFormat } from '../../../shared/tasks/message-parts.ts'
@@ -76,7 +85,7 @@ describe('attachments', () => {
     ] as const) {
       await expect(store.importPickedFiles('task', [nine, ...paths])).rejects.toThrow(sentence)
     }
-    expect(await store.list()).toEqual([])
+    expect(await store.latest('attachment', 9)).toEqual([])
   })
 
   test('count at the size that they will have in the request', async () => {
@@ -105,8 +114,29 @@ test('a large picture goes to the model as a smaller copy, which is made once an
   expect([await sent(), await sent()]).toEqual([copy, copy])
   expect(await sent(small)).toMatchObject({ media_type: 'image/gif' })
   expect((await open().verifiedBlob(large?.id ?? '', 'task')).bytes).toEqual(gif(1601))
+  const [other] = await open().importPickedFiles('other', [write('large', gif(1601))])
+  scale.mockResolvedValue(Buffer.from('copy 1'))
+  if (other) await open().providerBlock(other, 'other')
   await open().releaseConversation('task')
+  expect(other && (await open().providerBlock(other, 'other')).source).toEqual(copy)
+  await open().releaseConversation('other')
   expect(readdirSync(join(root, 'blobs'))).toEqual([])
+})
+
+test('the index follows the records, however it was lost or damaged', async () => {
+  const { root, store, text, write } = setUp()
+  const names = async () => (await store.latest('generated', 2)).map(({ ref }) => ref.name)
+  const [first] = [await text('1', 'first'), await text('2', 'second')]
+  // A file system's clock may stand still for some milliseconds, and a change in them would go unseen.
+  utimesSync(join(root, 'refs'), 1, 1)
+  expect(await names()).toEqual(['second.md', 'first.md'])
+  rmSync(join(root, 'refs', `${first.id}.json`))
+  await text('3', 'third')
+  expect(await names()).toEqual(['third.md', 'second.md'])
+  write('index.sqlite', 'no database at all, and long enough for a header'.repeat(10))
+  expect(await names()).toEqual(['third.md', 'second.md'])
+  rmSync(join(root, 'index.sqlite'), { force: true })
+  expect(await names()).toEqual(['third.md', 'second.md'])
 })
 
 test('a task gets only its own files, and only as they were stored', async () => {
@@ -176,7 +206,7 @@ describe('an Office file', () => {
       throw stop.signal.reason
     }
     await expect(office({ signal: stop.signal })).rejects.toThrow('stopped before completion')
-    expect(await store.list()).toEqual([])
+    expect(await store.latest('generated', 9)).toEqual([])
   })
 })
 

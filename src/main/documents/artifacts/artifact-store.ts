@@ -1,10 +1,12 @@
+import { join } from 'node:path'
 import { serialQueue } from '../../../node/serial-queue.ts'
 import type { ArtifactPreview, PagePreview } from '../../../shared/files.ts'
-import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
+import type { ArtifactKind, ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import type { ScalePicture } from '../pictures/scale-picture.ts'
 import { ArtifactFiles, sha256Of } from './artifact-files.ts'
+import { ArtifactIndex } from './artifact-index.ts'
 import { MAX_PICTURE_SIDE } from './artifact-limits.ts'
-import type { ArtifactRecord } from './artifact-record.ts'
+import { type ArtifactRecord, blobsNamedBy } from './artifact-record.ts'
 import {
   type GeneratedBinary,
   type GeneratedOffice,
@@ -18,7 +20,7 @@ import {
 import { readAttachments } from './picked-files.ts'
 import { pagePreviewsOf, previewOf } from './previews.ts'
 import { assertProviderSizes, type ProviderBlock, providerBlockOf } from './provider-block.ts'
-import { collectStaleReveals, writeRevealCopy } from './reveal-copies.ts'
+import { removeRevealCopies, writeRevealCopy } from './reveal-copies.ts'
 
 /**
  * Keeps every file that the person attaches to a task or that is made for one. References travel through the page and
@@ -26,6 +28,7 @@ import { collectStaleReveals, writeRevealCopy } from './reveal-copies.ts'
  */
 export class ArtifactStore {
   readonly #files: ArtifactFiles
+  readonly #index: ArtifactIndex
   readonly #revealRoot: string
   readonly #scalePicture: ScalePicture
   /** Changes run one at a time: garbage collection would delete a blob whose record is still to be written. */
@@ -34,13 +37,16 @@ export class ArtifactStore {
   /** Without `scalePicture` the model gets every picture as it is. */
   constructor(root: string, revealRoot: string, scalePicture: ScalePicture = async picture => picture) {
     this.#files = new ArtifactFiles(root)
+    this.#index = new ArtifactIndex(join(root, 'index.sqlite'), this.#files.refs, id =>
+      this.#files.readRecord(id),
+    )
     this.#revealRoot = revealRoot
     this.#scalePicture = scalePicture
   }
 
-  /** In no particular order. */
-  async list(): Promise<ArtifactRecord[]> {
-    return [...(await this.#files.records()).values()]
+  /** The newest first. */
+  latest(kind: ArtifactKind, limit: number): Promise<ArtifactRecord[]> {
+    return this.#index.latest(kind, limit)
   }
 
   async importPickedFiles(conversationId: string, paths: readonly string[]): Promise<ArtifactRef[]> {
@@ -68,7 +74,7 @@ export class ArtifactStore {
     } catch (cause) {
       if (!signal?.aborted) throw cause
       // The cancellation is the error to report, even if this fails. The next garbage collection takes the blobs.
-      await this.#queued(() => this.#files.removeRecord(artifact.record.ref.id)).catch(() => {})
+      await this.#queued(() => this.#removeRecords([artifact.record.ref.id])).catch(() => {})
       throw new Error('Office artifact persistence was stopped before completion.', { cause })
     }
   }
@@ -99,7 +105,7 @@ export class ArtifactStore {
       const record = await this.#files.readRecord(ref.id)
       if (!record) return
       await this.#files.persistBlob(sha256, copy)
-      await this.#files.persistRecord({ ...record, modelCopy: { sha256 } })
+      await this.#persistRecord({ ...record, modelCopy: { sha256 } })
     })
     return copy
   }
@@ -134,20 +140,34 @@ export class ArtifactStore {
   releaseConversation(conversationId: string): Promise<number> {
     return this.#queued(async () => {
       await this.#files.ensureFolders()
-      const owned = [...(await this.#files.records())].filter(
-        ([, record]) => record.conversationId === conversationId,
-      )
-      for (const [id] of owned) await this.#files.removeRecord(id)
-      await this.#collectUnreferencedBlobs()
-      return owned.length
+      const owned = await this.#index.ofTask(conversationId)
+      await this.#removeRecords([...owned.keys()])
+      const released = await this.#removeUnnamed([...owned.values()].flatMap(blobsNamedBy))
+      await removeRevealCopies(this.#revealRoot, released)
+      return owned.size
     })
   }
 
-  async #collectUnreferencedBlobs(): Promise<void> {
-    const referenced = await this.#files.referencedBlobs()
-    if (!referenced) return
-    await this.#files.removeBlobsExcept(referenced)
-    await collectStaleReveals(this.#revealRoot, referenced)
+  /** Removes what a crash or a cancellation has left behind: contents that no record names. */
+  async collectGarbage(): Promise<void> {
+    await this.#queued(async () => this.#removeUnnamed(await this.#files.blobNames()))
+  }
+
+  /** Returns the names of those that were removed. */
+  async #removeUnnamed(blobs: string[]): Promise<string[]> {
+    const unnamed = (await this.#index.unnamedAmong(blobs)) ?? []
+    for (const name of unnamed) await this.#files.removeBlob(name)
+    return unnamed
+  }
+
+  #persistRecord(record: ArtifactRecord): Promise<void> {
+    return this.#index.put(record, () => this.#files.persistRecord(record))
+  }
+
+  #removeRecords(ids: readonly string[]): Promise<void> {
+    return this.#index.remove(ids, async () => {
+      for (const id of ids) await this.#files.removeRecord(id)
+    })
   }
 
   /** Blobs first: after a crash no record names a content that is not there. */
@@ -159,7 +179,7 @@ export class ArtifactStore {
         await this.#files.persistBlob(sha256, content)
       }
       signal?.throwIfAborted()
-      await this.#files.persistRecord(record)
+      await this.#persistRecord(record)
       signal?.throwIfAborted()
       return record.ref
     })

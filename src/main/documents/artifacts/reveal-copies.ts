@@ -37,9 +37,13 @@ async function freeEditedPath(folder: string, name: string): Promise<string> {
 export async function collectStaleReveals(root: string, hashes: Iterable<string>): Promise<number> {
   const kept = new Set(Array.from(hashes, revealFolderName))
   const stale = (await namesIn(root)).filter(name => REVEAL_DIR.test(name) && !kept.has(name))
-  for (const name of stale) {
-    // What stays is tried again by the next sweep.
-    await rm(join(root, name), { recursive: true, force: true }).catch(() => {})
-  }
+  await removeRevealCopies(root, stale)
   return stale.length
+}
+
+export async function removeRevealCopies(root: string, hashes: readonly string[]): Promise<void> {
+  for (const sha256 of hashes) {
+    // What stays is tried again by the next sweep.
+    await rm(join(root, revealFolderName(sha256)), { recursive: true, force: true }).catch(() => {})
+  }
 }

@@ -16,6 +16,7 @@ function setUp() {
   const service = new RetentionService({
     db,
     paths: new PathResolver(root, 'dev'),
+    artifacts: { collectGarbage: async () => {} },
     temporaryFolder: join(root, 'tmp'),
     now: () => clock.now,
     log: ({ event }) => events.push(event),

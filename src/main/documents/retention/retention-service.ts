@@ -5,6 +5,7 @@ import { errMessage } from '../../../shared/err-message.ts'
 import type { DbHandle } from '../../db/index.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import { ArtifactFiles } from '../artifacts/artifact-files.ts'
+import type { ArtifactStore } from '../artifacts/artifact-store.ts'
 import { collectStaleReveals } from '../artifacts/reveal-copies.ts'
 import { errorCode } from '../file-access.ts'
 import { OFFICE_TEMP_PREFIX } from '../office/temp-prefix.ts'
@@ -16,6 +17,7 @@ import { clockAnomaly, recordSweep } from './sweep-clock.ts'
 export interface RetentionOptions {
   db: DbHandle
   paths: Pick<PathResolver, 'logs' | 'artifacts' | 'artifactReveals'>
+  artifacts: Pick<ArtifactStore, 'collectGarbage'>
   log: (record: { event: string } & Record<string, unknown>) => void
   temporaryFolder?: string
   now?: () => number
@@ -67,6 +69,7 @@ export class RetentionService {
     const summary = { ...NOTHING_SWEPT, clockAnomalyReason: clockAnomaly(db, now) }
     try {
       await this.#pruneByAge(summary, now)
+      await this.#options.artifacts.collectGarbage()
       summary.revealsRemoved = await this.#pruneOrphanedReveals()
       // Also after an anomaly: when the person was really away, the next pass deletes as usual.
       recordSweep(db, now)

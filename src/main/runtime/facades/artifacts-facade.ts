@@ -21,14 +21,11 @@ export function artifactsFacade(options: ArtifactsFacadeOptions): ArtifactsServi
   const { db, artifacts, platform, devFixtures } = options
   return {
     async list() {
-      const generated = (await artifacts.list()).filter(({ ref }) => ref.kind === 'generated')
-      return generated
-        .sort((a, b) => b.createdAt - a.createdAt)
-        .slice(0, MAX_LISTED)
-        .map(({ ref: { id, name, mime, bytes, format }, createdAt, conversationId }) => {
-          const conversationTitle = getConversation(db, conversationId)?.title ?? null
-          return { id, name, mime, bytes, format, createdAt, conversationId, conversationTitle }
-        })
+      const generated = await artifacts.latest('generated', MAX_LISTED)
+      return generated.map(({ ref: { id, name, mime, bytes, format }, createdAt, conversationId }) => {
+        const conversationTitle = getConversation(db, conversationId)?.title ?? null
+        return { id, name, mime, bytes, format, createdAt, conversationId, conversationTitle }
+      })
     },
     async pickAttachments({ conversationId }) {
       const scripted = devFixtures && process.env.ORVO_E2E_ATTACHMENT

@@ -50,7 +50,9 @@ describe.skipIf(CANNOT_REPLACE_PROGRAMS)('an office call', () => {
       rendered_pages: pages,
       preview: expect.stringMatching(preview),
     })
-    expect(await artifacts.list()).toMatchObject([{ ref: { name: 'Memo.docx' }, producerTurnId: 'turn' }])
+    expect(await artifacts.latest('generated', 9)).toMatchObject([
+      { ref: { name: 'Memo.docx' }, producerTurnId: 'turn' },
+    ])
     expect(await artifacts.pagePreviews(artifact.id, 'task')).toHaveLength(pages)
     expect(temporaryFiles()).toEqual([])
   })

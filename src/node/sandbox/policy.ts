@@ -13,6 +13,8 @@ export interface Reach {
   program: 'command' | 'git'
   cwd: string
   writableRoots: readonly string[]
+  /** Folders that are only to be read. Writable ones may lie in them. */
+  readableRoots?: readonly string[]
   readDenylist: readonly string[]
   execDenylist: readonly string[]
   userDataDir: string

@@ -1,28 +1,33 @@
 import { realpath } from 'node:fs/promises'
-import { isAbsolute, join, resolve } from 'node:path'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
+import type { Worktree } from './git/git-reach.ts'
 import { followPointer, gitDirOf, isObjectId, readSmallFile, resolveRepository } from './git/repository.ts'
 import { type Git, gitValue } from './git/run-git.ts'
 import { childPlace, integrationPlaces, isBelow, MANAGED_BRANCH_PREFIX } from './layout.ts'
 import type { WorktreeReceipt } from './receipts.ts'
 
 /**
- * Fails unless a worktree is still exactly what its receipt says. Tasks work in these folders, and anyone can edit a
+ * Finds a worktree, and fails unless it is still exactly what its receipt says. Tasks work in these folders, and anyone can edit a
  * receipt: without this, a commit or a removal could hit the person's own checkout.
  */
-export async function verifyReceipt(root: string, receipt: WorktreeReceipt): Promise<void> {
+export async function verifyReceipt(root: string, receipt: WorktreeReceipt): Promise<Worktree> {
   assertReceiptShape(receipt)
   assertManagedPlace(root, receipt)
-  const { path, branch } = receipt
+  const { path, branch, commonGitDir } = receipt
   if ((await realpath(path)) !== path)
     throw new Error('The managed worktree path was replaced or redirected.')
   const found = await resolveRepository(path)
-  if (found.repositoryRoot !== path || found.commonGitDir !== receipt.commonGitDir)
+  if (found.repositoryRoot !== path || found.commonGitDir !== commonGitDir)
     throw new Error('The managed worktree no longer belongs to its recorded repository.')
   const gitDir = await gitDirOf(path)
-  if (!gitDir || (await followPointer(join(gitDir, 'gitdir'))) !== join(path, '.git'))
-    throw new Error('Git no longer records this app-owned worktree.')
+  const isRegistered =
+    gitDir &&
+    dirname(gitDir) === join(commonGitDir, 'worktrees') &&
+    (await followPointer(join(gitDir, 'gitdir'))) === join(path, '.git')
+  if (!isRegistered) throw new Error('Git no longer records this app-owned worktree.')
   const head = await readSmallFile(join(gitDir, 'HEAD'))
   if (head !== HEAD_IN_REFTABLE) assertHead(head?.replace(/^ref: |\n$/g, ''), branch)
+  return { path, gitDir, commonGitDir }
 }
 
 /** What git writes into the file of a repository that keeps its references in a table. Then only git can tell. */

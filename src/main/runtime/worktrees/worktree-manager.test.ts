@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -278,4 +279,29 @@ test.each<[string, (gitDir: string, privateGit: string) => void]>([
   )
   expect(files.length).toBeGreaterThan(1)
   for (const file of files) expect(readFileSync(join(root, file), 'utf8')).not.toContain('hidden')
+})
+
+test("a program that a task has git run in its worktree leaves nothing in the person's repository", async () => {
+  const { checkout, manager, integration, fork, change } = await setUp(checkout => {
+    makeRepository(join(checkout, 'module'), { 'a.txt': LINES, '.gitattributes': '* filter=nested' })
+    git(checkout, 'add', '--all')
+    git(checkout, 'commit', '-m', 'Hold another repository')
+  })
+  const child = await fork('child')
+  const module = join(child.path, 'module')
+  git(checkout, 'clone', join(checkout, 'module'), module)
+  const places = ['hooks', 'refs/heads', 'worktrees'].map(place => join(checkout, '.git', place, 'ran'))
+  git(module, 'config', 'filter.nested.clean', `touch ${places.join(' ')} .git/ran; cat`)
+  utimesSync(join(module, 'a.txt'), 1, 1)
+
+  await manager.inspect(child)
+  await change(child, 'one', 'ONE')
+  expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
+  await manager.cleanup(await fork('other'))
+  expect([join(module, '.git/ran'), ...places].map(path => existsSync(path))).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ])
 })

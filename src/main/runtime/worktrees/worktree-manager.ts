@@ -5,15 +5,9 @@ import { removeTree } from '../../../node/remove-tree.ts'
 import { serialQueue } from '../../../node/serial-queue.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { commitEverything, type WorktreeCommitResult } from './commit.ts'
-import {
-  branchTip,
-  gitDirOf,
-  gitOfRepository,
-  headOf,
-  type Repository,
-  resolveCommit,
-} from './git/repository.ts'
-import { type Git, type GitSandbox, withGit } from './git/run-git.ts'
+import { gitOf, inRepository, inWorktree, type RepositoryReach, type Worktree } from './git/git-reach.ts'
+import { branchTip, gitDirOf, headOf, type Repository, resolveCommit } from './git/repository.ts'
+import type { Git, GitSandbox } from './git/run-git.ts'
 import { type GitStatusEntry, operationState, statusOf } from './git/working-state.ts'
 import { inspectWorktree, type WorktreeInspection } from './inspect.ts'
 import { type IntegrationResult, integrateChild } from './integrate.ts'
@@ -86,26 +80,26 @@ export class WorktreeManager {
     taskId: string,
     baseRef = 'HEAD',
   ): Promise<WorktreeReceipt> {
-    const { repositoryRoot, commonGitDir } = repository
-    const [first, other] = integrationPlaces(this.#ensureRoot(), taskId, commonGitDir)
+    const [first, other] = integrationPlaces(this.#ensureRoot(), taskId, repository.commonGitDir)
     const place = existsSync(first.path) ? other : first
-    return this.#withGit({ commonGitDir, taskId }, async sandbox => {
-      const git = gitOfRepository(sandbox, commonGitDir, await gitDirOf(repositoryRoot))
+    const owner = { ...repository, taskId }
+    return this.#inRepository({ ...owner, gitDir: await gitDirOf(repository.repositoryRoot) }, async git => {
       const requested = await resolveCommit(git, baseRef)
       const baseCommit = (await branchTip(git, place.branch)) ?? requested
-      return this.#add(git, { kind: 'integration', ...repository, ...place, baseCommit, taskId })
+      return this.#add(git, { kind: 'integration', ...owner, ...place, baseCommit })
     })
   }
 
-  createChild(integration: WorktreeReceipt, childId: string): Promise<WorktreeReceipt> {
-    return this.#inWorktree(integration, 'integration', async (git, sandbox) => {
+  async createChild(integration: WorktreeReceipt, childId: string): Promise<WorktreeReceipt> {
+    const baseCommit = await this.#inWorktree(integration, 'integration', async git => {
       if ((await statusOf(git)).length > 0)
         throw new Error('The integration worktree must be clean before a child is forked.')
-      const place = childPlace(this.#ensureRoot(), integration.taskId, childId)
-      const baseCommit = await headOf(git)
-      const repository = gitOfRepository(sandbox, integration.commonGitDir)
-      return this.#add(repository, { ...integration, kind: 'child', ...place, baseCommit, childId })
+      return headOf(git)
     })
+    const place = childPlace(this.#ensureRoot(), integration.taskId, childId)
+    return this.#inRepository(integration, git =>
+      this.#add(git, { ...integration, kind: 'child', ...place, baseCommit, childId }),
+    )
   }
 
   inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
@@ -125,30 +119,35 @@ export class WorktreeManager {
   }
 
   async integrate(integration: WorktreeReceipt, child: WorktreeReceipt): Promise<IntegrationResult> {
-    await this.#verify(child, 'child')
+    const childTree = await this.#verify(child, 'child')
     if (child.taskId !== integration.taskId || child.commonGitDir !== integration.commonGitDir)
       throw new Error('Only a child of this integration worktree can be integrated.')
     return this.#oneAtATime(() =>
-      this.#inWorktree(integration, 'integration', async (git, { gitIn }) => {
-        const childGit = gitIn(child.path)
-        await verifyBranch(childGit, child)
-        return integrateChild(git, { git: childGit, baseCommit: child.baseCommit })
-      }),
+      this.#inWorktree(
+        integration,
+        'integration',
+        async (git, sandbox) => {
+          const childGit = gitOf(sandbox, childTree)
+          await verifyBranch(childGit, child)
+          return integrateChild(git, { git: childGit, baseCommit: child.baseCommit })
+        },
+        [childTree],
+      ),
     )
   }
 
   /** Removes a worktree. Its branch and commits stay in the repository. */
   async cleanup(receipt: WorktreeReceipt, { discardChanges = false } = {}): Promise<void> {
-    await this.#oneAtATime(() =>
-      this.#inWorktree(receipt, receipt.kind, async (git, sandbox) => {
+    await this.#oneAtATime(async () => {
+      await this.#inWorktree(receipt, receipt.kind, async git => {
         if (!discardChanges && (await statusOf(git)).length > 0)
           throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
         if (!discardChanges && (await operationState(git)).length > 0)
           throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
-        const repository = gitOfRepository(sandbox, receipt.commonGitDir)
-        await repository(['worktree', 'remove', ...(discardChanges ? ['--force'] : []), '--', receipt.path])
-      }),
-    )
+      })
+      // By force also when it is clean: git would look into the worktree once more, and here it must not.
+      await this.#inRepository(receipt, git => git(['worktree', 'remove', '--force', '--', receipt.path]))
+    })
     await deleteReceipt(this.#ensureRoot(), receipt)
     await removeEmptyParents(receipt.path, this.#ensureRoot())
   }
@@ -182,10 +181,9 @@ export class WorktreeManager {
    * this needs one of its own.
    */
   async #discard(receipt: WorktreeReceipt, isNewBranch: boolean): Promise<void> {
-    const { path, branch, baseCommit, commonGitDir } = receipt
+    const { path, branch, baseCommit } = receipt
     await removeTree(path)
-    await this.#withGit(receipt, async sandbox => {
-      const git = gitOfRepository(sandbox, commonGitDir)
+    await this.#inRepository(receipt, async git => {
       await git(unregister(path), { accept: [0, 128] })
       if (isNewBranch) await git(['update-ref', '-d', `refs/heads/${branch}`, baseCommit])
     }).catch(() => {}) // The first failure is the one to report.
@@ -197,28 +195,26 @@ export class WorktreeManager {
     receipt: WorktreeReceipt,
     kind: WorktreeReceipt['kind'],
     work: (git: Git, sandbox: GitSandbox) => Promise<T>,
+    others: readonly Worktree[] = [],
   ): Promise<T> {
-    await this.#verify(receipt, kind)
-    return this.#withGit(receipt, async sandbox => {
-      const git = sandbox.gitIn(receipt.path)
+    return inWorktree(await this.#verify(receipt, kind), others, async (git, sandbox) => {
       await verifyBranch(git, receipt)
       return work(git, sandbox)
     })
   }
 
-  async #verify(receipt: WorktreeReceipt, kind: WorktreeReceipt['kind']): Promise<void> {
+  async #verify(receipt: WorktreeReceipt, kind: WorktreeReceipt['kind']): Promise<Worktree> {
     if (receipt.kind !== kind) throw new Error(`A ${kind} worktree is required.`)
-    await verifyReceipt(this.#ensureRoot(), receipt)
+    return verifyReceipt(this.#ensureRoot(), receipt)
   }
 
-  /** Git reaches what the repository's worktrees share, and those worktrees that belong to the same owner. */
-  async #withGit<T>(
-    { commonGitDir, taskId }: Pick<WorktreeReceipt, 'commonGitDir' | 'taskId'>,
-    work: (sandbox: GitSandbox) => Promise<T>,
+  async #inRepository<T>(
+    { taskId, ...repository }: Omit<RepositoryReach, 'worktrees'> & { taskId: string },
+    work: (git: Git) => Promise<T>,
   ): Promise<T> {
     const worktrees = ownerFolder(this.#ensureRoot(), taskId)
     await mkdir(worktrees, { recursive: true, mode: 0o700 })
-    return withGit([commonGitDir, worktrees], work)
+    return inRepository({ ...repository, worktrees }, work)
   }
 
   #ensureRoot(): string {

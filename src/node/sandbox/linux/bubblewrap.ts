@@ -16,7 +16,8 @@ import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
  * is denied in there is masked.
  */
 export const bubblewrap: Confinement = async (policy, program, signal) => {
-  const folders = workspaceFolders(policy)
+  const [readableRoots, writableRoots] = [policy.readableRoots ?? [], workspaceFolders(policy)]
+  const folders = [...readableRoots, ...writableRoots]
   const identities = folders.map(identityOf)
   const workspace = folders.map(toBytePath)
   const gitSettings = join(policy.tmpDir, 'gitconfig')
@@ -28,7 +29,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   ])
   const masking = await maskingOf([...credentials, ...denied], policy.tmpDir)
   const pinned = foldersToPin(
-    workspace,
+    writableRoots.map(toBytePath),
     denied.map(({ path }) => path),
   )
   const options = [
@@ -37,7 +38,8 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ...(policy.allowUnrestrictedNetwork ? ['--share-net', ...readable('/etc/resolv.conf')] : []),
     ...system,
     ...['--ro-bind', toBytePath(gitSettings), '/etc/gitconfig'],
-    ...workspace.flatMap(path => [policy.readOnly ? '--ro-bind' : '--bind', path, path]),
+    ...readableRoots.map(toBytePath).flatMap(path => ['--ro-bind', path, path]),
+    ...writableRoots.map(toBytePath).flatMap(path => [policy.readOnly ? '--ro-bind' : '--bind', path, path]),
     ...['--bind', toBytePath(policy.tmpDir), toBytePath(policy.tmpDir)],
     // A folder that something is mounted on cannot be renamed.
     ...(policy.readOnly ? [] : pinned.flatMap(path => ['--bind', path, path])),

@@ -112,6 +112,7 @@ export function compileSbpl(input: ProfileInput): string {
   const readable = [
     ...(developer && !READABLE_SYSTEM_FOLDERS.some(folder => contains(folder, developer)) ? [developer] : []),
     ...workspace,
+    ...(input.readableRoots ?? []),
     input.tmpDir,
   ]
   return [

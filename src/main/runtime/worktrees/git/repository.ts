@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { open, realpath, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
-import { type Git, type GitSandbox, gitValue } from './run-git.ts'
+import { type Git, gitValue } from './run-git.ts'
 
 /** Both are real paths. */
 export interface Repository {
@@ -63,13 +63,6 @@ export async function readSmallFile(path: string): Promise<string | undefined> {
 
 /** Longer than any path can be. */
 const MAX_POINTER_BYTES = 8192
-/**
- * Git for what a repository's worktrees share. It is told where that is, since it does not see the person's checkout.
- * `gitDir` is that of the checkout whose head counts.
- */
-export const gitOfRepository = ({ gitIn }: GitSandbox, commonGitDir: string, gitDir = commonGitDir): Git =>
-  gitIn(commonGitDir, { GIT_DIR: gitDir, GIT_WORK_TREE: commonGitDir })
-
 /** The commit that a plain name stands for. Git's expressions, such as "HEAD~2", are refused. */
 export async function resolveCommit(git: Git, ref: string): Promise<string> {
   const commit = await gitValue(git, [

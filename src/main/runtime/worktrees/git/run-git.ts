@@ -1,7 +1,7 @@
 import { policyOf } from '../../../../node/sandbox/policy.ts'
 import { sandboxedProgram } from '../../../../node/sandbox/sandboxed-program.ts'
 import { withScratchFolder } from '../../../../node/sandbox/scratch-folder.ts'
-import { type ShellResult, startShell } from './sandboxed-shell.ts'
+import { type SandboxedShell, type ShellResult, startShell } from './sandboxed-shell.ts'
 
 const MAX_FAILURE_LENGTH = 2000
 
@@ -30,9 +30,16 @@ export interface GitOptions {
 export type Git = (args: string[], options?: GitOptions) => Promise<ShellResult>
 
 export interface GitSandbox {
+  shell: SandboxedShell
   gitIn(folder: string, env?: Record<string, string>): Git
   /** Is removed with the sandbox. */
   scratch: string
+}
+
+export interface GitReach {
+  /** Git starts in the first. */
+  writableRoots: readonly [string, ...string[]]
+  readableRoots?: readonly string[]
 }
 
 /**
@@ -40,15 +47,12 @@ export interface GitSandbox {
  * does: its settings name programs, and its files lead to other folders. Whoever unpacked it, or misled the agent that
  * wrote them, must get no further than a command of that agent.
  */
-export function withGit<T>(
-  folders: readonly [string, ...string[]],
-  work: (sandbox: GitSandbox) => Promise<T>,
-): Promise<T> {
+export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Promise<T>): Promise<T> {
   return withScratchFolder(async scratch => {
     const reach = {
       program: 'git',
-      cwd: folders[0],
-      writableRoots: folders,
+      cwd: folders.writableRoots[0],
+      ...folders,
       readDenylist: [],
       execDenylist: [],
       userDataDir: '',
@@ -73,7 +77,7 @@ export function withGit<T>(
         return result
       }
     try {
-      return await work({ gitIn, scratch })
+      return await work({ gitIn, scratch, shell })
     } finally {
       await shell.end()
     }
@@ -92,4 +96,4 @@ function conciseGitFailure({ exitCode, stdout, stderr }: ShellResult): string {
   return text.length > MAX_FAILURE_LENGTH ? `${text.slice(0, MAX_FAILURE_LENGTH)}…` : text
 }
 
-const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`
+export const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`

@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeRepository } from '../repository.fixture.ts'
-import { gitOfRepository } from './repository.ts'
-import { withGit } from './run-git.ts'
+import { inRepository } from './git-reach.ts'
+import { gitValue } from './run-git.ts'
 
 const EXCHANGE = `
 import ctypes
@@ -18,6 +18,8 @@ test.runIf(process.platform === 'linux')(
     const scratch = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-git-')))
     const checkout = makeRepository(join(scratch, 'checkout'), { own: '' })
     makeRepository(join(scratch, 'private'), { hidden: '' })
+    const worktrees = join(scratch, 'worktrees')
+    mkdirSync(worktrees)
     symlinkSync('../private/.git', join(checkout, 'other'))
     const exchanging = spawn('/usr/bin/python3', ['-c', EXCHANGE], { cwd: checkout })
     onTestFinished(() => {
@@ -27,8 +29,8 @@ test.runIf(process.platform === 'linux')(
     const seen = new Set<string>()
     for (let look = 0; look < 60; look++) {
       const gitDir = join(checkout, '.git')
-      const names = withGit([gitDir], async sandbox =>
-        (await gitOfRepository(sandbox, gitDir)(['ls-tree', '--name-only', 'HEAD'])).stdout.trim(),
+      const names = inRepository({ commonGitDir: gitDir, worktrees }, git =>
+        gitValue(git, ['ls-tree', '--name-only', 'HEAD']),
       )
       seen.add(await names.catch(error => error.message))
     }

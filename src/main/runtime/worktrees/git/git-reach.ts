@@ -1,0 +1,79 @@
+/**
+ * What git may write depends on whose files it looks at. The files of a worktree are a task's, and can make git run a
+ * program: by a repository among them with settings of its own. Could that program write to the person's repository, it
+ * would leave a hook there, and the person's own git would run it outside the sandbox. So all but a few parts of the
+ * repository are closed to writing as long as git works in a worktree.
+ */
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { inFolder } from '../../../../node/path-guard/in-folder.ts'
+import { MANAGED_BRANCH_PREFIX } from '../layout.ts'
+import { type Git, type GitSandbox, quoted, withGit } from './run-git.ts'
+
+export interface Worktree {
+  path: string
+  /** Where git keeps its head and index. */
+  gitDir: string
+  commonGitDir: string
+}
+
+/** Does some work in a worktree. Files of the worktrees in `others` can be read. */
+export function inWorktree<T>(
+  worktree: Worktree,
+  others: readonly Worktree[],
+  work: (git: Git, sandbox: GitSandbox) => Promise<T>,
+): Promise<T> {
+  const { path, gitDir, commonGitDir } = worktree
+  const reach = {
+    writableRoots: [path, gitDir, ...sharedPartsToWrite(commonGitDir)],
+    readableRoots: [commonGitDir, ...others.map(other => other.path)],
+  } as const
+  return withGit(reach, async sandbox => {
+    // To delete a reference, git wants to lock the table of all in the repository's top folder, which is closed. The only
+    // one that it deletes here is what it leaves after a pick, so the shell does that at its end.
+    const pick = quoted(join(gitDir, 'CHERRY_PICK_HEAD'))
+    await sandbox.shell.run(`pick=${pick}; [ -e "$pick" ] || trap 'rm -f "$pick"' EXIT`)
+    return work(gitOf(sandbox, worktree), sandbox)
+  })
+}
+
+/** Git is told where everything lies. The worktree tells it too, but in a file that the task can change. */
+export const gitOf = ({ gitIn }: GitSandbox, { path, gitDir }: Worktree): Git =>
+  gitIn(path, { GIT_DIR: gitDir, GIT_WORK_TREE: path })
+
+export interface RepositoryReach {
+  commonGitDir: string
+  /** That of the checkout whose head counts. */
+  gitDir?: string
+  /** Where worktrees are added and removed. */
+  worktrees: string
+}
+
+/** Does some work in a repository itself, which looks at no file of a task. */
+export const inRepository = <T>(
+  { commonGitDir, gitDir = commonGitDir, worktrees }: RepositoryReach,
+  work: (git: Git) => Promise<T>,
+): Promise<T> =>
+  withGit({ writableRoots: [commonGitDir, worktrees] }, ({ gitIn }) =>
+    work(gitIn(commonGitDir, { GIT_DIR: gitDir, GIT_WORK_TREE: commonGitDir })),
+  )
+
+/** Objects, and the managed branches with their logs. */
+function sharedPartsToWrite(commonGitDir: string): string[] {
+  const branches = `refs/heads/${MANAGED_BRANCH_PREFIX}`
+  // Some repositories keep all references in one table.
+  const references = existsSync(join(commonGitDir, 'reftable'))
+    ? ['reftable']
+    : [branches, `logs/${branches}`]
+  return ['objects', ...references].map(part => makeFolder(commonGitDir, part.split('/').filter(Boolean)))
+}
+
+/** Git removes the folders of branches that it has packed. Where a link leads elsewhere, nothing is made. */
+const makeFolder = (top: string, names: readonly string[]): string =>
+  names.reduce((folder, name) => {
+    inFolder(folder, realPath => {
+      if (realPath !== folder) throw new Error(`${folder} leads elsewhere.`)
+      mkdirSync(name, { recursive: true })
+    })
+    return join(folder, name)
+  }, top)

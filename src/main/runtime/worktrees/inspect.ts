@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { headOf, isObjectId } from './git/repository.ts'
 import { type Git, gitLines, gitValue } from './git/run-git.ts'
@@ -27,7 +28,7 @@ export interface WorktreeInspection {
 /** Changes nothing in the worktree, so it may run while a task still works there. */
 export async function inspectWorktree(
   git: Git,
-  { baseCommit, branch }: WorktreeReceipt,
+  { baseCommit, branch, commonGitDir }: WorktreeReceipt,
   scratchFolder: string,
 ): Promise<WorktreeInspection> {
   const head = await headOf(git)
@@ -35,7 +36,7 @@ export async function inspectWorktree(
     statusOf(git),
     listCommits(git, baseCommit, head),
     diff(git, baseCommit, head),
-    snapshotTree(git, head, scratchFolder).then(tree => diff(git, head, tree)),
+    diffOfFiles(git, head, { commonGitDir, scratchFolder }),
   ])
   return {
     clean: status.length === 0,
@@ -61,17 +62,30 @@ export async function listCommits(git: Git, base: string, head: string): Promise
   })
 }
 
-async function diff(git: Git, from: string, to: string): Promise<string> {
+async function diff(git: Git, from: string, to: string, env = {}): Promise<string> {
   const plain = ['--no-ext-diff', '--no-color', '--find-renames', '--submodule=short']
-  return (await git(['diff', ...plain, from, to, '--'])).stdout
+  return (await git(['diff', ...plain, from, to, '--'], { env })).stdout
 }
 
-/** The files as they are now, as a tree. It is built in an index of its own, so that what is staged stays as it is. */
-async function snapshotTree(git: Git, head: string, scratchFolder: string): Promise<string> {
-  const env = { GIT_INDEX_FILE: join(scratchFolder, 'review-index') }
+/**
+ * What the files have that the head has not. For that they become a tree, with an index and objects of its own, so that
+ * what is staged stays as it is.
+ */
+async function diffOfFiles(
+  git: Git,
+  head: string,
+  { commonGitDir, scratchFolder }: { commonGitDir: string; scratchFolder: string },
+): Promise<string> {
+  const env = {
+    GIT_INDEX_FILE: join(scratchFolder, 'review-index'),
+    GIT_OBJECT_DIRECTORY: join(scratchFolder, 'review-objects'),
+    // Quoted, since a plain list is split at colons.
+    GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(commonGitDir, 'objects')),
+  }
+  await mkdir(env.GIT_OBJECT_DIRECTORY)
   await git(['read-tree', head], { env })
   await git(['add', '--all', '--', '.'], { env })
   const tree = await gitValue(git, ['write-tree'], { env })
   if (!isObjectId(tree)) throw new Error('Git did not produce a valid review tree.')
-  return tree
+  return diff(git, head, tree, env)
 }

@@ -5,7 +5,14 @@ import { removeTree } from '../../../node/remove-tree.ts'
 import { serialQueue } from '../../../node/serial-queue.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { commitEverything, type WorktreeCommitResult } from './commit.ts'
-import { gitOf, inRepository, inWorktree, type RepositoryReach, type Worktree } from './git/git-reach.ts'
+import {
+  gitOf,
+  inRepository,
+  inWorktree,
+  type RepositoryReach,
+  type Worktree,
+  type WorktreeUse,
+} from './git/git-reach.ts'
 import { branchTip, gitDirOf, headOf, type Repository, resolveCommit } from './git/repository.ts'
 import type { Git, GitSandbox } from './git/run-git.ts'
 import { type GitStatusEntry, operationState, statusOf } from './git/working-state.ts'
@@ -91,11 +98,15 @@ export class WorktreeManager {
   }
 
   async createChild(integration: WorktreeReceipt, childId: string): Promise<WorktreeReceipt> {
-    const baseCommit = await this.#inWorktree(integration, 'integration', async git => {
-      if ((await statusOf(git)).length > 0)
-        throw new Error('The integration worktree must be clean before a child is forked.')
-      return headOf(git)
-    })
+    const baseCommit = await this.#inWorktree(
+      integration,
+      { kind: 'integration', readOnly: true },
+      async git => {
+        if ((await statusOf(git)).length > 0)
+          throw new Error('The integration worktree must be clean before a child is forked.')
+        return headOf(git)
+      },
+    )
     const place = childPlace(this.#ensureRoot(), integration.taskId, childId)
     return this.#inRepository(integration, git =>
       this.#add(git, { ...integration, kind: 'child', ...place, baseCommit, childId }),
@@ -103,19 +114,17 @@ export class WorktreeManager {
   }
 
   inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
-    return this.#inWorktree(receipt, receipt.kind, (git, { scratch }) =>
+    return this.#inWorktree(receipt, { readOnly: true }, (git, { scratch }) =>
       inspectWorktree(git, receipt, scratch),
     )
   }
 
   status(receipt: WorktreeReceipt): Promise<GitStatusEntry[]> {
-    return this.#inWorktree(receipt, receipt.kind, statusOf)
+    return this.#inWorktree(receipt, { readOnly: true }, statusOf)
   }
 
   commit(receipt: WorktreeReceipt, message: string): Promise<WorktreeCommitResult> {
-    return this.#oneAtATime(() =>
-      this.#inWorktree(receipt, receipt.kind, git => commitEverything(git, message)),
-    )
+    return this.#oneAtATime(() => this.#inWorktree(receipt, {}, git => commitEverything(git, message)))
   }
 
   async integrate(integration: WorktreeReceipt, child: WorktreeReceipt): Promise<IntegrationResult> {
@@ -123,23 +132,18 @@ export class WorktreeManager {
     if (child.taskId !== integration.taskId || child.commonGitDir !== integration.commonGitDir)
       throw new Error('Only a child of this integration worktree can be integrated.')
     return this.#oneAtATime(() =>
-      this.#inWorktree(
-        integration,
-        'integration',
-        async (git, sandbox) => {
-          const childGit = gitOf(sandbox, childTree)
-          await verifyBranch(childGit, child)
-          return integrateChild(git, { git: childGit, baseCommit: child.baseCommit })
-        },
-        [childTree],
-      ),
+      this.#inWorktree(integration, { kind: 'integration', others: [childTree] }, async (git, sandbox) => {
+        const childGit = gitOf(sandbox, childTree)
+        await verifyBranch(childGit, child)
+        return integrateChild(git, { git: childGit, baseCommit: child.baseCommit })
+      }),
     )
   }
 
   /** Removes a worktree. Its branch and commits stay in the repository. */
   async cleanup(receipt: WorktreeReceipt, { discardChanges = false } = {}): Promise<void> {
     await this.#oneAtATime(async () => {
-      await this.#inWorktree(receipt, receipt.kind, async git => {
+      await this.#inWorktree(receipt, { readOnly: true }, async git => {
         if (!discardChanges && (await statusOf(git)).length > 0)
           throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
         if (!discardChanges && (await operationState(git)).length > 0)
@@ -193,11 +197,10 @@ export class WorktreeManager {
   /** Does some work in a worktree that is still what its receipt says. */
   async #inWorktree<T>(
     receipt: WorktreeReceipt,
-    kind: WorktreeReceipt['kind'],
+    { kind = receipt.kind, ...use }: WorktreeUse & { kind?: WorktreeReceipt['kind'] },
     work: (git: Git, sandbox: GitSandbox) => Promise<T>,
-    others: readonly Worktree[] = [],
   ): Promise<T> {
-    return inWorktree(await this.#verify(receipt, kind), others, async (git, sandbox) => {
+    return inWorktree(await this.#verify(receipt, kind), use, async (git, sandbox) => {
       await verifyBranch(git, receipt)
       return work(git, sandbox)
     })

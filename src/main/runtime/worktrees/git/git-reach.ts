@@ -17,22 +17,30 @@ export interface Worktree {
   commonGitDir: string
 }
 
-/** Does some work in a worktree. Files of the worktrees in `others` can be read. */
+export interface WorktreeUse {
+  /** Then nothing but the scratch folder can be written. */
+  readOnly?: boolean
+  /** Other worktrees whose files may be read. */
+  others?: readonly Worktree[]
+}
+
+/** Does some work in a worktree. */
 export function inWorktree<T>(
   worktree: Worktree,
-  others: readonly Worktree[],
+  { readOnly = false, others = [] }: WorktreeUse,
   work: (git: Git, sandbox: GitSandbox) => Promise<T>,
 ): Promise<T> {
   const { path, gitDir, commonGitDir } = worktree
   const reach = {
-    writableRoots: [path, gitDir, ...sharedPartsToWrite(commonGitDir)],
+    writableRoots: [path, ...(readOnly ? [] : [gitDir, ...sharedPartsToWrite(commonGitDir)])],
     readableRoots: [commonGitDir, ...others.map(other => other.path)],
+    readOnly,
   } as const
   return withGit(reach, async sandbox => {
     // To delete a reference, git wants to lock the table of all in the repository's top folder, which is closed. The only
     // one that it deletes here is what it leaves after a pick, so the shell does that at its end.
     const pick = quoted(join(gitDir, 'CHERRY_PICK_HEAD'))
-    await sandbox.shell.run(`pick=${pick}; [ -e "$pick" ] || trap 'rm -f "$pick"' EXIT`)
+    if (!readOnly) await sandbox.shell.run(`pick=${pick}; [ -e "$pick" ] || trap 'rm -f "$pick"' EXIT`)
     return work(gitOf(sandbox, worktree), sandbox)
   })
 }

@@ -40,6 +40,8 @@ export interface GitReach {
   /** Git starts in the first. */
   writableRoots: readonly [string, ...string[]]
   readableRoots?: readonly string[]
+  /** Closes the writable roots to writing as well. */
+  readOnly?: boolean
 }
 
 /**
@@ -52,12 +54,12 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
     const reach = {
       program: 'git',
       cwd: folders.writableRoots[0],
+      readOnly: false,
       ...folders,
       readDenylist: [],
       execDenylist: [],
       userDataDir: '',
       allowUnrestrictedNetwork: false,
-      readOnly: false,
     } as const
     const shell = startShell(await sandboxedProgram(await policyOf(reach, scratch), ['/bin/sh']))
     const gitIn =

@@ -94,6 +94,11 @@ describe('widgets', () => {
     expect(wordsIn(html)).toBe('This build cannot display a widget-map card.')
   })
 
+  test('a tag that HTML does not have is text, as in the name of a type', () => {
+    const html = drawn('Returns Promise<string> or Vec<T>.\n\n<module>\n\nAnd <b>this</b><br>')
+    expect(wordsIn(html)).toBe('Returns Promise&lt;string&gt; or Vec&lt;T&gt;. &lt;module&gt; And this')
+  })
+
   // Without a bound on its marks this takes minutes.
   test('emphasis still works in front of more marks than anybody writes', () => {
     const html = drawn(`**Bold** ${'*a_ '.repeat(25_000)}`)

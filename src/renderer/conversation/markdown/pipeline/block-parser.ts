@@ -13,10 +13,10 @@ import { hardenTree } from './harden.ts'
 import { defaultOriginFor, normalizeLinkUrl } from './safe-urls.ts'
 import { showAsTyped } from './show-as-typed.ts'
 import type { TagRegistry } from './tag-registry.ts'
+import { HTML_TAGS, tagsAsText } from './tags-as-text.ts'
 import { textContent } from './tree.ts'
 
 const parser = unified().use(remarkParse).use(boundedEmphasis).use(remarkGfm).use(normalizeLinks).freeze()
-const markdown = parser().use(remarkRehype, { allowDangerousHtml: true })
 const rawHtml = unified().use(rehypeRaw)
 
 /** The parser's time grows with the square of this depth: ten kilobytes of list markers took it half a minute. */
@@ -35,9 +35,12 @@ export function blockParser(
 ): (content: string) => Root {
   const converter = isTyped
     ? parser()
-        .use(showAsTyped, registry.allowedTags)
+        .use(tagsAsText, registry.allowedTags)
+        .use(showAsTyped)
         .use(remarkRehype, { allowDangerousHtml: true, handlers: { text: keepSpaces } })
-    : markdown
+    : parser()
+        .use(tagsAsText, [...HTML_TAGS, ...registry.allowedTags])
+        .use(remarkRehype, { allowDangerousHtml: true })
   const sanitize = rehypeSanitize(buildSanitizeSchema(registry))
   const base = defaultOriginFor(cwd)
 

@@ -1,6 +1,7 @@
 /** The state of a sealed key; the key itself never leaves the main process. */
 export interface SecretStatus {
-  state: 'absent' | 'ready' | 'validated' | 'unavailable'
+  /** "ready" has not been tried yet; "unavailable" cannot be opened on this machine. */
+  state: 'absent' | 'ready' | 'validated' | 'rejected' | 'unavailable'
   envelopeVersion: 1
   lastValidatedAt: number | null
 }

@@ -178,7 +178,10 @@ export class AnthropicClient {
  * Every option is set, since the library reads missing ones from the environment. Imported late, to keep the start
  * fast.
  */
-async function createSdk({ apiKey, baseUrl }: ProviderCredential, timeout: number): Promise<Anthropic> {
+async function createSdk(
+  { apiKey, baseUrl, onAnswer }: ProviderCredential,
+  timeout: number,
+): Promise<Anthropic> {
   const { Anthropic } = await import('@anthropic-ai/sdk')
   // The library has no option to ignore these headers. They can hold a gateway's tokens or replace the person's
   // key.
@@ -193,11 +196,14 @@ async function createSdk({ apiKey, baseUrl }: ProviderCredential, timeout: numbe
     maxRetries: 0,
     logLevel: 'off',
     openTelemetry: false,
-    fetch: (url, { body, ...init } = {}) =>
-      sameOriginFetch(String(url), {
+    async fetch(url, { body, ...init } = {}) {
+      const answer = await sameOriginFetch(String(url), {
         ...init,
         body: typeof body === 'string' ? replaceLoneSurrogates(body) : body,
-      }),
+      })
+      await onAnswer?.(answer)
+      return answer
+    },
   })
 }
 

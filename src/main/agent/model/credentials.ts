@@ -5,6 +5,8 @@ export interface ProviderCredential {
   baseUrl?: string
   /** To be called when the service takes no more requests for want of money: the next credential is another's. */
   onSpent?: () => void
+  /** Sees the head of every answer, which tells whether the provider takes the key. */
+  onAnswer?: (answer: Pick<Response, 'ok' | 'status'>) => Promise<void>
 }
 
 export interface CredentialProvider {

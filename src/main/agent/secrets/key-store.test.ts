@@ -39,7 +39,7 @@ test('a key lies sealed, works after a restart, and is gone once cleared', async
   expect(statSync(file).mode & 0o777).toBe(0o600)
 
   const later = open()
-  expect(await later.getCredential()).toEqual({ apiKey: KEY })
+  expect(await later.getCredential()).toMatchObject({ apiKey: KEY })
   const validated = await later.markValidated()
   expect(validated).toMatchObject({ state: 'validated', lastValidatedAt: expect.any(Number) })
   expect(await open().status()).toEqual(validated)
@@ -48,6 +48,20 @@ test('a key lies sealed, works after a restart, and is gone once cleared', async
   await later.clear()
   expect(await later.status()).toEqual({ state: 'absent', envelopeVersion: 1, lastValidatedAt: null })
   expect(readdirSync(folder)).toEqual([])
+})
+
+test('a key that the provider refuses is called rejected, until it is taken or replaced', async () => {
+  const store = open()
+  const after = async (status: number) => {
+    await store.noteAnswer(new Response(null, { status }))
+    return (await open().status()).state
+  }
+  await store.setApiKey(KEY)
+  const states = []
+  for (const status of [500, 401, 429, 200, 403]) states.push(await after(status))
+  expect(states).toEqual(['ready', 'rejected', 'rejected', 'validated', 'rejected'])
+  await store.setApiKey(OTHER_KEY)
+  expect(await open().status()).toMatchObject({ state: 'ready' })
 })
 
 test('a key that this machine cannot open hides the one in the environment', async () => {

@@ -20,7 +20,12 @@ const log = createLogger('keychain')
 
 const storedKey = (member: string) =>
   z
-    .looseObject({ version: z.literal(1), lastValidatedAt: z.number().nullable() })
+    .looseObject({
+      version: z.literal(1),
+      lastValidatedAt: z.number().nullable(),
+      /** Set while the provider refuses the key. */
+      rejected: z.boolean().optional(),
+    })
     .refine(stored => sealedEnvelope.safeParse(stored[member]).success)
 type StoredKey = z.infer<ReturnType<typeof storedKey>>
 
@@ -38,8 +43,7 @@ export class KeyStore {
     const stored = await this.#file.read()
     if (!stored) return statusOf(this.#environmentKey() ? 'ready' : 'absent')
     if (!(await this.getApiKey())) return statusOf('unavailable')
-    const { lastValidatedAt } = stored
-    return statusOf(lastValidatedAt === null ? 'ready' : 'validated', lastValidatedAt)
+    return statusOf(stateOf(stored), stored.lastValidatedAt)
   }
 
   /** A stored key counts even when it cannot be opened: another one from the environment would be a surprise. */
@@ -78,6 +82,23 @@ export class KeyStore {
     return status.state === 'ready' ? statusOf('validated', now) : status
   }
 
+  /** Takes every answer of the provider, and writes down when it begins or ceases to refuse the key. Never fails. */
+  async noteAnswer({ ok, status }: Pick<Response, 'ok' | 'status'>): Promise<void> {
+    const rejected = status === 401 || status === 403
+    // Any other failure says nothing about the key.
+    if (!ok && !rejected) return
+    const state = rejected ? 'rejected' : 'validated'
+    try {
+      await this.#file.change(async stored =>
+        stored && stateOf(stored) !== state
+          ? { ...stored, rejected, lastValidatedAt: rejected ? null : Date.now() }
+          : null,
+      )
+    } catch (error) {
+      log.error('keychain.answer_not_noted', error)
+    }
+  }
+
   clear(): Promise<void> {
     return this.#file.remove()
   }
@@ -102,6 +123,12 @@ export class KeyStore {
   #environmentKey(): string | null {
     return process.env[this.#options.variable]?.trim() || null
   }
+}
+
+/** Of a key that can be opened. */
+function stateOf({ rejected, lastValidatedAt }: StoredKey): 'ready' | 'validated' | 'rejected' {
+  if (rejected) return 'rejected'
+  return lastValidatedAt === null ? 'ready' : 'validated'
 }
 
 const statusOf = (state: SecretStatus['state'], lastValidatedAt: number | null = null): SecretStatus => ({

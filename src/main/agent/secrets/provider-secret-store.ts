@@ -17,6 +17,6 @@ export class ProviderSecretStore extends KeyStore implements CredentialProvider 
 
   async getCredential(): Promise<ProviderCredential | null> {
     const apiKey = await this.getApiKey()
-    return apiKey ? { apiKey } : null
+    return apiKey ? { apiKey, onAnswer: answer => this.noteAnswer(answer) } : null
   }
 }

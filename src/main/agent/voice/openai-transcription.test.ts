@@ -9,7 +9,8 @@ function connect(
   key: string | null = 'sk-voice',
 ) {
   const asked: Request[] = []
-  const service = new OpenAITranscriptionService({ getApiKey: async () => key }, async (url, init) => {
+  const keys = { getApiKey: async () => key, noteAnswer: async () => {} }
+  const service = new OpenAITranscriptionService(keys, async (url, init) => {
     asked.push(new Request(url, init))
     if (answer instanceof Error) throw answer
     return answer

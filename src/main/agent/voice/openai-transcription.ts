@@ -26,6 +26,7 @@ const UPLOADS = new Map([
 
 interface KeySource {
   getApiKey(): Promise<string | null>
+  noteAnswer(answer: Response): Promise<void>
 }
 
 /** Turns recordings into text with the person's own key, which is read anew each time. */
@@ -75,6 +76,7 @@ export class OpenAITranscriptionService {
         headers: { authorization: `Bearer ${key}` },
         signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
       })
+      await this.#keys.noteAnswer(response)
       if (!response.ok) failWith(response.status)
       return await response.text()
     } catch (error) {

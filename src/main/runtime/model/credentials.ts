@@ -90,12 +90,7 @@ export class Credentials {
           await transcription.testConnection(signal)
           return voiceSecrets.markValidated()
         },
-        async transcribe(recording) {
-          const transcript = await transcription.transcribe(recording)
-          // Only the settings page shows it: the text must not wait, nor fail with it.
-          voiceSecrets.markValidated().catch(() => {})
-          return transcript
-        },
+        transcribe: recording => transcription.transcribe(recording),
       },
     }
   }

@@ -6,6 +6,7 @@ export const CONNECTION_STATUS = {
   notTested: 'Connected · not tested',
   notConnected: 'Not connected',
   notAvailable: 'Not available yet',
+  keyRejected: 'Key rejected',
   keyUnavailable: 'Key unavailable on this Mac',
   disconnected: 'Disconnected',
 } as const

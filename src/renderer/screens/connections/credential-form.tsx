@@ -60,7 +60,8 @@ export function CredentialForm(props: CredentialFormProps) {
       </form>
       {explainsLength && credential && tooShort && (
         <p className="text-muted-foreground text-ui/4.5">
-          Keys are at least {MIN_CREDENTIAL_LENGTH} characters — Save enables once the whole key is pasted.
+          Keys are at least {MIN_CREDENTIAL_LENGTH} characters — {save.label} enables once the whole key is
+          pasted.
         </p>
       )}
     </>

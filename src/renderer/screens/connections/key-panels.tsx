@@ -9,11 +9,14 @@ import { useCredential } from './use-credential.ts'
 
 const { provider, voice } = COPY.customize.sections.settings
 
+/** A task or a dictation may have found out meanwhile that the key no longer works. */
+const ASKED_ON_EVERY_VISIT = { staleTime: 0 }
+
 export function ProviderKeyPanel() {
   return (
     <KeyPanel
       text={provider}
-      status={useQuery(procedureQuery('auth.byoKey.status'))}
+      status={useQuery({ ...procedureQuery('auth.byoKey.status'), ...ASKED_ON_EVERY_VISIT })}
       onSave={apiKey => mutatePath('auth.byoKey.set', { apiKey })}
       onTest={() => mutatePath('auth.byoKey.testConnection')}
       onRemove={() => mutatePath('auth.byoKey.clear')}
@@ -25,7 +28,7 @@ export function VoiceKeyPanel() {
   return (
     <KeyPanel
       text={voice}
-      status={useQuery(procedureQuery('audio.status'))}
+      status={useQuery({ ...procedureQuery('audio.status'), ...ASKED_ON_EVERY_VISIT })}
       onSave={apiKey => mutatePath('audio.setApiKey', { apiKey })}
       onTest={() => mutatePath('audio.testConnection')}
       onRemove={() => mutatePath('audio.clearApiKey')}
@@ -42,7 +45,7 @@ interface KeyPanelProps {
 }
 
 function KeyPanel({ text, status, onSave, onTest, onRemove }: KeyPanelProps) {
-  const test = useMutation({ mutationFn: onTest, onSuccess: () => status.refetch() })
+  const test = useMutation({ mutationFn: onTest, onSettled: () => status.refetch() })
   const { field, save, remove } = useCredential({
     save: onSave,
     remove: onRemove,
@@ -54,7 +57,6 @@ function KeyPanel({ text, status, onSave, onTest, onRemove }: KeyPanelProps) {
   })
   const state = status.data?.state ?? 'absent'
   const stored = state !== 'absent'
-  const usable = state === 'ready' || state === 'validated'
 
   return (
     <ConnectionRow
@@ -69,7 +71,9 @@ function KeyPanel({ text, status, onSave, onTest, onRemove }: KeyPanelProps) {
         label={text.label}
         placeholder={stored ? text.replacePlaceholder : text.placeholder}
         save={{ call: save, label: text.save, pendingLabel: text.saving }}
-        test={usable && { call: test, label: text.test, pendingLabel: text.testing }}
+        test={
+          stored && state !== 'unavailable' && { call: test, label: text.test, pendingLabel: text.testing }
+        }
         remove={stored && { call: remove, label: text.remove, pendingLabel: text.removing }}
       />
     </ConnectionRow>

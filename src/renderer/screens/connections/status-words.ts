@@ -6,6 +6,7 @@ const KEY_STATE_LABEL: Record<SecretStatus['state'], string> = {
   absent: CONNECTION_STATUS.notConnected,
   ready: CONNECTION_STATUS.notTested,
   validated: CONNECTION_STATUS.connected,
+  rejected: CONNECTION_STATUS.keyRejected,
   unavailable: CONNECTION_STATUS.keyUnavailable,
 }
 

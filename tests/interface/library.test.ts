@@ -81,16 +81,16 @@ test('a saved task is scheduled by keyboard, paused, run and removed', async () 
   }
   await row.getByText('Run when you want it · shop').waitFor()
 
-  // Each change moves the row to the top of the list, and the focus has to stay in it.
   await press('Repeat')
   await row.getByRole('combobox', { name: 'Repeat' }).press('Enter')
   await page.getByRole('option', { name: 'Every week' }).press('Enter')
-  await expect.poll(() => row.getByLabel('Time of day').isEnabled()).toBe(true)
   await expect.poll(() => page.locator(':focus').getAttribute('aria-label')).toBe('Repeat')
   for (const key of ['Tab', 'Tab', '1', '1', '4', '5']) await page.keyboard.press(key)
   await expect
     .poll(stored)
     .toMatchObject({ schedule: 'weekly', scheduleWeekday: 1, scheduleHour: 11, scheduleMinute: 45 })
+  const rows = page.getByRole('region', { name: 'Saved tasks' }).getByRole('group')
+  expect(await rows.evaluateAll(rows => rows.map(row => row.ariaLabel))).toEqual(['Other', 'Memo'])
   await choose('Pause schedule')
   await row.getByText('Paused · shop').waitFor()
 

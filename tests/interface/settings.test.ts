@@ -61,7 +61,6 @@ test('every setting is saved, and shows again after a relaunch', async () => {
   const texture = first.page.getByRole('slider', { name: 'Background texture' })
   await texture.focus()
   for (const step of [1, 0]) {
-    await expect.poll(() => texture.isEnabled()).toBe(true)
     await first.page.keyboard.press('ArrowLeft')
     await expect.poll(async () => (await saved()).appearance.texture.step).toBe(step)
   }
@@ -109,7 +108,6 @@ test('a change that cannot be saved is taken back, but for a text, and said so i
   mend()
   await button(page, 'Lite').click()
   await banner.waitFor({ state: 'detached' })
-  await expect.poll(() => button(page, 'Lite').isEnabled()).toBe(true)
 
   breakSettingsFile(root)
   await button(page, 'Off').click()
@@ -167,9 +165,15 @@ test('the data is exported, and deleting it all starts the first run again; a ru
   await successor.page.getByText('Closing your Orvo account is still waiting on a connection').waitFor()
 })
 
-test('instructions are saved in a pause of typing, and when a shortcut changes the screen in its middle', async () => {
+test('instructions are saved in a pause of typing, by a click elsewhere, which counts too, and when a shortcut changes the screen', async () => {
   const orvo = await openSettings()
   const stored = async () => (await orvo.query<IpcSettings>('settings.get')).agent.instructions
+  await instructions(orvo.page).fill('Be')
+  // The field is left when the pointer goes down, and the switch is pressed when it comes up.
+  await toggle(orvo.page, 'Search the web').click()
+  await expect
+    .poll(() => orvo.query('settings.get'))
+    .toMatchObject({ agent: { instructions: 'Be', webEnabledByDefault: false } })
   await instructions(orvo.page).fill('Be brief.')
   await expect.poll(stored).toBe('Be brief.')
   await orvo.page.keyboard.type(' Be kind.')

@@ -26,7 +26,7 @@ test.each([
     const { getState } = createSettingsMirror()
     const tiers = ['lite', 'pro'] as const
     const settled = tiers.map(tier => Promise.allSettled([getState().update({ model: { tier } })]))
-    expect(getState()).toMatchObject({ saving: true, settings: { model: { tier: 'pro', effort: 'xhigh' } } })
+    expect(getState()).toMatchObject({ settings: { model: { tier: 'pro', effort: 'xhigh' } } })
 
     const seen = []
     for (const outcome of outcomes) {
@@ -37,7 +37,6 @@ test.each([
       seen.push(getState().settings.model.tier)
     }
     expect(seen).toEqual(shown)
-    expect(getState().saving).toBe(false)
     expect(getState().error !== null).toBe(outcomes.join().includes('failed'))
   },
 )

@@ -7,21 +7,22 @@ export interface MirrorState {
   readonly settings: AppSettings
   /** False until the main process has first answered or failed. */
   readonly hydrated: boolean
-  /** True while any write is unanswered. */
-  readonly saving: boolean
   /** The last failure of a read, of the watch or of a write. */
   readonly error: Error | null
   /** Shows the change at once and saves it. Returns what was saved, or rejects and takes the change back. */
   readonly update: (patch: SettingsPatch) => Promise<AppSettings>
 }
 
-/** The page's copy of the settings. Writes may overlap; only the newest one's outcome changes what is shown. */
+/**
+ * The page's copy of the settings. Writes may overlap: until the last is answered, what is shown is ahead of what the
+ * main process has confirmed.
+ */
 export function createSettingsMirror() {
   const listeners = new Set<() => void>()
-  /** The last record from the main process. A failed write goes back to it, since what was shown may be unsaved too. */
+  /** The last record from the main process. */
   let confirmed = readCachedSettings()
-  let state: MirrorState = { settings: confirmed, hydrated: !hasBridge(), saving: false, error: null, update }
-  let newestWrite = 0
+  let state: MirrorState = { settings: confirmed, hydrated: !hasBridge(), error: null, update }
+  let writes = 0
   let confirmedWrite = 0
   let unanswered = 0
 
@@ -32,22 +33,21 @@ export function createSettingsMirror() {
   }
 
   async function update(patch: SettingsPatch): Promise<AppSettings> {
-    const write = ++newestWrite
+    const write = ++writes
     unanswered++
-    set({ settings: withPatch(state.settings, patch), saving: true, error: null })
+    set({ settings: withPatch(state.settings, patch), error: null })
     try {
       const saved = normalizeSettings(await mutatePath('settings.update', patch))
       if (write > confirmedWrite) {
         confirmedWrite = write
         confirmed = saved
       }
-      if (write === newestWrite) set({ settings: saved })
       return saved
     } catch (error) {
-      set({ error: error as Error, ...(write === newestWrite && { settings: confirmed }) })
+      set({ error: error as Error })
       throw error
     } finally {
-      set({ saving: --unanswered > 0 })
+      if (--unanswered === 0) set({ settings: confirmed })
     }
   }
 
@@ -58,7 +58,7 @@ export function createSettingsMirror() {
     const next = (view: IpcSettings) => {
       if (!following) return
       confirmed = normalizeSettings(view)
-      set({ settings: confirmed, hydrated: true, error: null })
+      set({ ...(unanswered === 0 && { settings: confirmed }), hydrated: true, error: null })
     }
     const error = (error: Error) => {
       if (following) set({ hydrated: true, error })

@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -9,13 +9,13 @@ import {
 import { AfterFirstPaint } from '../../foundation/kit/sections/after-first-paint.tsx'
 
 /** The "···" at the end of a row. A menu is slow to mount, so the first paint has only its icon. */
-export function RowMenu({ name, busy, children }: { name: string; busy?: boolean; children: ReactNode }) {
+export function RowMenu({ name, children }: { name: string; children: ReactNode }) {
   return (
     <AfterFirstPaint placeholder={<Ellipsis className="m-1.5 size-4 text-muted-foreground" />}>
       <DropdownMenu>
         <DropdownMenuTrigger
           aria-label={`More options for ${name}`}
-          render={<BusyButton variant="ghost" size="icon-sm" className="text-muted-foreground" busy={busy} />}
+          render={<Button variant="ghost" size="icon-sm" className="text-muted-foreground" />}
         >
           <Ellipsis />
         </DropdownMenuTrigger>

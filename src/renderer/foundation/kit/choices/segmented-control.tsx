@@ -1,19 +1,16 @@
-import { cn } from '../cn.ts'
-import { DIMS_WHILE_SAVING } from './dims-while-saving.ts'
 import { SEGMENTED_TRACK, segmentClass } from './segment.tsx'
 
 interface SegmentedControlProps<Value> {
   label: string
   value: Value
   options: readonly { value: Value; label: string }[]
-  disabled?: boolean
   /** Also called for the option that is chosen already. */
   onChange: (value: Value) => void
 }
 
 /** A choice of one among a few, all in view. */
 export function SegmentedControl<Value extends string>(props: SegmentedControlProps<Value>) {
-  const { label, value, options, disabled, onChange } = props
+  const { label, value, options, onChange } = props
   return (
     <fieldset aria-label={label} className={SEGMENTED_TRACK}>
       {options.map(option => (
@@ -21,9 +18,8 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
           key={option.value}
           type="button"
           aria-pressed={option.value === value}
-          aria-disabled={disabled}
-          className={cn(segmentClass(option.value === value), DIMS_WHILE_SAVING)}
-          onClick={() => disabled || onChange(option.value)}
+          className={segmentClass(option.value === value)}
+          onClick={() => onChange(option.value)}
         >
           {option.label}
         </button>

@@ -1,6 +1,5 @@
 import type { ComponentProps, CSSProperties } from 'react'
 import { cn } from '../cn.ts'
-import { DIMS_WHILE_SAVING } from './dims-while-saving.ts'
 
 interface SliderProps extends Omit<ComponentProps<'input'>, 'onChange'> {
   value: number
@@ -12,7 +11,7 @@ interface SliderProps extends Omit<ComponentProps<'input'>, 'onChange'> {
   onCommit: () => void
 }
 
-export function Slider({ value, max, disabled, onChange, onCommit, className, ...props }: SliderProps) {
+export function Slider({ value, max, onChange, onCommit, className, ...props }: SliderProps) {
   return (
     <input
       type="range"
@@ -20,14 +19,13 @@ export function Slider({ value, max, disabled, onChange, onCommit, className, ..
       min={0}
       max={max}
       value={value}
-      aria-disabled={disabled}
-      onChange={event => disabled || onChange(event.target.valueAsNumber)}
+      onChange={event => onChange(event.target.valueAsNumber)}
       onPointerUp={onCommit}
       onPointerCancel={onCommit}
       onKeyUp={onCommit}
       onBlur={onCommit}
       style={{ '--filled': `${(value / max) * 100}%` } as CSSProperties}
-      className={cn('slider', DIMS_WHILE_SAVING, className)}
+      className={cn('slider', className)}
       {...props}
     />
   )

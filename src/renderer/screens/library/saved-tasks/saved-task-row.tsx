@@ -3,6 +3,7 @@ import { memo, type Ref, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { SavedTaskSummary } from '../../../../shared/tasks/tasks.ts'
 import { BusyButton } from '../../../foundation/kit/buttons/busy-button.tsx'
+import { Button } from '../../../foundation/kit/buttons/button.tsx'
 import { Spinner } from '../../../foundation/kit/feedback/spinner.tsx'
 import { DropdownMenuItem } from '../../../foundation/kit/popups/dropdown-menu.tsx'
 import { taskPath } from '../../../shell/index.ts'
@@ -23,11 +24,11 @@ export const SavedTaskRow = memo(function SavedTaskRow({ task, ref }: SavedTaskR
   const [showsEditor, setShowsEditor] = useState(false)
   const [showsHistory, setShowsHistory] = useState(false)
   const [isAsking, setIsAsking] = useState(false)
-  const { run, setState, reschedule, remove, busy } = useSavedTaskActions(task.id)
+  const { run, setState, reschedule, remove } = useSavedTaskActions(task.id)
   const scheduled = task.schedule !== 'manual'
   const paused = task.state === 'paused'
   const description = describe(task)
-  const quiet = { variant: 'ghost', size: 'sm', className: 'text-muted-foreground', busy } as const
+  const quiet = { variant: 'ghost', size: 'sm', className: 'text-muted-foreground' } as const
 
   const runAndOpen = () =>
     run.mutate(undefined, { onSuccess: ({ conversationId }) => navigate(taskPath(conversationId)) })
@@ -41,28 +42,28 @@ export const SavedTaskRow = memo(function SavedTaskRow({ task, ref }: SavedTaskR
             {description}
           </p>
         </div>
-        <BusyButton variant="outline" size="sm" className="mr-1" busy={busy} onClick={runAndOpen}>
+        <BusyButton variant="outline" size="sm" className="mr-1" busy={run.isPending} onClick={runAndOpen}>
           {run.isPending ? <Spinner className="size-3.5" /> : <Play className="size-3.5" />} Run
         </BusyButton>
-        <BusyButton {...quiet} aria-expanded={showsEditor} onClick={() => setShowsEditor(!showsEditor)}>
+        <Button {...quiet} aria-expanded={showsEditor} onClick={() => setShowsEditor(!showsEditor)}>
           <CalendarClock className="size-3.5" />
           <span className="w-13">{scheduled ? 'Change' : 'Repeat'}</span>
-        </BusyButton>
-        <BusyButton {...quiet} aria-expanded={showsHistory} onClick={() => setShowsHistory(!showsHistory)}>
+        </Button>
+        <Button {...quiet} aria-expanded={showsHistory} onClick={() => setShowsHistory(!showsHistory)}>
           History
-        </BusyButton>
-        <RowMenu name={task.title} busy={busy}>
+        </Button>
+        <RowMenu name={task.title}>
           {scheduled && (
-            <DropdownMenuItem disabled={busy} onClick={() => setState.mutate(paused ? 'enabled' : 'paused')}>
+            <DropdownMenuItem onClick={() => setState.mutate({ state: paused ? 'enabled' : 'paused' })}>
               {paused ? <Play /> : <Pause />} {paused ? 'Resume schedule' : 'Pause schedule'}
             </DropdownMenuItem>
           )}
-          <DropdownMenuItem variant="destructive" disabled={busy} onClick={() => setIsAsking(true)}>
+          <DropdownMenuItem variant="destructive" onClick={() => setIsAsking(true)}>
             <Trash2 /> Remove saved task
           </DropdownMenuItem>
         </RowMenu>
       </div>
-      {showsEditor && <ScheduleEditor task={task} disabled={busy} onChange={reschedule.mutate} />}
+      {showsEditor && <ScheduleEditor task={task} onChange={reschedule.mutate} />}
       {showsHistory && <RunHistory savedTaskId={task.id} />}
       <RemoveDialog
         task={task}

@@ -6,6 +6,7 @@ import { useIncrementalList } from '../../../foundation/kit/sections/use-increme
 import { procedureQuery } from '../../../foundation/link/index.ts'
 import { PlaceholderRows } from '../placeholder-rows.tsx'
 import { SavedTaskRow } from './saved-task-row.tsx'
+import { useKeptPlaces } from './use-kept-places.ts'
 
 export function SavedTasksSection() {
   return (
@@ -17,7 +18,7 @@ export function SavedTasksSection() {
 
 function SavedTaskList() {
   const { data: tasks, error, refetch } = useQuery(procedureQuery('savedTasks.list'))
-  const { shown, moreRef } = useIncrementalList(tasks ?? [])
+  const { shown, moreRef } = useIncrementalList(useKeptPlaces(tasks) ?? [])
 
   if (error)
     return <ErrorBanner title="Saved tasks could not be loaded." detail={error.message} onRetry={refetch} />

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { SAVED_TASK_SCHEDULES, type ScheduleShape } from '../../../../shared/tasks/tasks.ts'
-import { DIMS_WHILE_SAVING } from '../../../foundation/kit/choices/dims-while-saving.ts'
 import {
   Select,
   SelectContent,
@@ -8,7 +7,6 @@ import {
   SelectTrigger,
   SelectValue,
 } from '../../../foundation/kit/choices/select.tsx'
-import { cn } from '../../../foundation/kit/cn.ts'
 import { Input } from '../../../foundation/kit/fields/input.tsx'
 import { minuteChoices, repeatPatch, type SchedulePatch, withFallbacks } from './schedule-choices.ts'
 import { SCHEDULE_LABEL, twoDigits, WEEKDAYS } from './schedule-words.ts'
@@ -18,12 +16,11 @@ const DAYS = WEEKDAYS.map((label, value) => ({ value, label }))
 
 interface ScheduleEditorProps {
   task: ScheduleShape
-  disabled: boolean
   onChange: (patch: SchedulePatch) => void
 }
 
 /** One line that reads like a sentence. Every choice is written at once. */
-export function ScheduleEditor({ task, disabled, onChange }: ScheduleEditorProps) {
+export function ScheduleEditor({ task, onChange }: ScheduleEditorProps) {
   const { schedule } = task
   const { hour, minute, weekday } = withFallbacks(task)
   return (
@@ -33,7 +30,6 @@ export function ScheduleEditor({ task, disabled, onChange }: ScheduleEditorProps
         label="Repeat"
         value={schedule}
         items={SCHEDULES}
-        disabled={disabled}
         onChange={chosen => onChange(repeatPatch(task, chosen))}
       />
       {schedule === 'hourly' && (
@@ -43,7 +39,6 @@ export function ScheduleEditor({ task, disabled, onChange }: ScheduleEditorProps
             label="Minutes past the hour"
             value={minute}
             items={minuteChoices(minute).map(value => ({ value, label: `:${twoDigits(value)}` }))}
-            disabled={disabled}
             onChange={scheduleMinute => onChange({ scheduleMinute })}
           />
           past the hour
@@ -56,7 +51,6 @@ export function ScheduleEditor({ task, disabled, onChange }: ScheduleEditorProps
             label="Day of the week"
             value={weekday}
             items={DAYS}
-            disabled={disabled}
             onChange={scheduleWeekday => onChange({ scheduleWeekday })}
           />
         </>
@@ -64,11 +58,7 @@ export function ScheduleEditor({ task, disabled, onChange }: ScheduleEditorProps
       {schedule !== 'manual' && schedule !== 'hourly' && (
         <>
           <span className="ml-2">At</span>
-          <TimeField
-            stored={`${twoDigits(hour)}:${twoDigits(minute)}`}
-            disabled={disabled}
-            onChange={onChange}
-          />
+          <TimeField stored={`${twoDigits(hour)}:${twoDigits(minute)}`} onChange={onChange} />
         </>
       )}
     </div>
@@ -79,30 +69,13 @@ interface ChoiceProps<Value> {
   label: string
   value: Value
   items: { value: Value; label: string }[]
-  disabled: boolean
   onChange: (value: Value) => void
 }
 
-function Choice<Value extends string | number>({
-  label,
-  value,
-  items,
-  disabled,
-  onChange,
-}: ChoiceProps<Value>) {
+function Choice<Value extends string | number>({ label, value, items, onChange }: ChoiceProps<Value>) {
   return (
-    <Select
-      items={items}
-      value={value}
-      readOnly={disabled}
-      onValueChange={chosen => chosen !== null && onChange(chosen)}
-    >
-      <SelectTrigger
-        size="sm"
-        aria-label={label}
-        aria-disabled={disabled}
-        className={cn('text-foreground text-ui', DIMS_WHILE_SAVING)}
-      >
+    <Select items={items} value={value} onValueChange={chosen => chosen !== null && onChange(chosen)}>
+      <SelectTrigger size="sm" aria-label={label} className="text-foreground text-ui">
         <SelectValue />
       </SelectTrigger>
       <SelectContent aria-label={label} align="start" alignItemWithTrigger={false}>
@@ -116,8 +89,8 @@ function Choice<Value extends string | number>({
   )
 }
 
-/** While the person types it shows their digits and stays enabled: a time takes several keys, and each one saves. */
-function TimeField({ stored, disabled, onChange }: { stored: string } & Omit<ScheduleEditorProps, 'task'>) {
+/** While the person types it shows their digits, which are not always a whole time. */
+function TimeField({ stored, onChange }: { stored: string } & Omit<ScheduleEditorProps, 'task'>) {
   const [typed, setTyped] = useState<string>()
   return (
     <Input
@@ -125,7 +98,6 @@ function TimeField({ stored, disabled, onChange }: { stored: string } & Omit<Sch
       aria-label="Time of day"
       className="h-7 w-auto [&::-webkit-calendar-picker-indicator]:hidden rounded-sm bg-card px-2.5 font-medium tabular-nums shadow-raised md:text-ui"
       value={typed ?? stored}
-      disabled={disabled && typed === undefined}
       onBlur={() => setTyped(undefined)}
       onChange={({ target: { value } }) => {
         setTyped(value)

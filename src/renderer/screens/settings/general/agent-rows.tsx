@@ -12,24 +12,21 @@ const MODEL_TIER_OPTIONS = PUBLIC_TIERS.map(value => ({ value, label: TIER_COPY[
 
 interface AgentRowsProps {
   settings: AppSettings
-  saving: boolean
   onChange: (patch: SettingsPatch) => void
 }
 
 /** What every new task starts with. */
-export function AgentRows({ settings: { agent, model }, saving, onChange }: AgentRowsProps) {
+export function AgentRows({ settings: { agent, model }, onChange }: AgentRowsProps) {
   return (
     <>
       <SwitchRow
         {...rows.fileEdits}
         checked={agent.fileEdits === 'auto-reversible'}
-        disabled={saving}
         onChange={on => onChange({ agent: { fileEdits: on ? 'auto-reversible' : 'ask' } })}
       />
       <SwitchRow
         {...rows.web}
         checked={agent.webEnabledByDefault}
-        disabled={saving}
         onChange={webEnabledByDefault => onChange({ agent: { webEnabledByDefault } })}
       />
       <SettingsRow
@@ -39,7 +36,6 @@ export function AgentRows({ settings: { agent, model }, saving, onChange }: Agen
             label="Default model"
             value={model.tier}
             options={MODEL_TIER_OPTIONS}
-            disabled={saving}
             onChange={tier => onChange({ model: { tier, effort: effortForTier(tier) } })}
           />
         }

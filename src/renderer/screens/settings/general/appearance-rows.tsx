@@ -18,11 +18,10 @@ const SWATCHES = ACCENT_PRESETS.map(accent => ({ accent, color: accentToHex(acce
 
 interface AppearanceRowsProps {
   appearance: Appearance
-  disabled: boolean
   onChange: (appearance: Appearance) => void
 }
 
-export function AppearanceRows({ appearance, disabled, onChange }: AppearanceRowsProps) {
+export function AppearanceRows({ appearance, onChange }: AppearanceRowsProps) {
   const chosenColor = accentToHex(appearance.accent)
   return (
     <>
@@ -36,7 +35,6 @@ export function AppearanceRows({ appearance, disabled, onChange }: AppearanceRow
                 label={TEXT.presetSwatch(index + 1)}
                 color={color}
                 pressed={color === chosenColor}
-                disabled={disabled}
                 onPress={() => onChange({ ...appearance, accent })}
               />
             ))}
@@ -50,7 +48,6 @@ export function AppearanceRows({ appearance, disabled, onChange }: AppearanceRow
         max={1}
         step={RADIANCE_STEP}
         wordFor={radianceValueLabel}
-        disabled={disabled}
         onSave={radiance => onChange({ ...appearance, radiance })}
       />
       <SliderRow
@@ -60,7 +57,6 @@ export function AppearanceRows({ appearance, disabled, onChange }: AppearanceRow
         max={TEXTURE_STEP_MAX}
         step={1}
         wordFor={textureValueLabel}
-        disabled={disabled}
         onSave={step => onChange({ ...appearance, texture: { type: 'dots', step } })}
       />
     </>
@@ -74,7 +70,6 @@ interface SliderRowProps {
   max: number
   step: number
   wordFor: (value: number) => string
-  disabled: boolean
   onSave: (value: number) => void
 }
 

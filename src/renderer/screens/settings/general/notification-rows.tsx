@@ -21,11 +21,10 @@ const notificationFlags = (mode: Mode) => ({
 
 interface NotificationRowsProps {
   flags: Flags
-  saving: boolean
   onChange: (change: Partial<Flags>) => void
 }
 
-export function NotificationRows({ flags, saving, onChange }: NotificationRowsProps) {
+export function NotificationRows({ flags, onChange }: NotificationRowsProps) {
   const mode = notificationMode(flags)
   return (
     <>
@@ -36,7 +35,6 @@ export function NotificationRows({ flags, saving, onChange }: NotificationRowsPr
             label={rows.notifications.title}
             value={mode}
             options={notificationOptions}
-            disabled={saving}
             onChange={chosen => onChange(notificationFlags(chosen))}
           />
         }
@@ -44,7 +42,7 @@ export function NotificationRows({ flags, saving, onChange }: NotificationRowsPr
       <SwitchRow
         {...rows.notificationSound}
         checked={flags.sound}
-        disabled={saving || mode === 'off'}
+        disabled={mode === 'off'}
         onChange={sound => onChange({ sound })}
       />
     </>

@@ -31,12 +31,8 @@ export function SettingsSection() {
   return (
     <SectionScaffold subtitle={TEXT.subtitle}>
       <Card>
-        <AgentRows settings={mirror.settings} saving={mirror.saving} onChange={mirror.save} />
-        <NotificationRows
-          flags={notifications.value}
-          saving={notifications.saving}
-          onChange={notifications.save}
-        />
+        <AgentRows settings={mirror.settings} onChange={mirror.save} />
+        <NotificationRows flags={notifications.value} onChange={notifications.save} />
         <SettingsRow
           {...TEXT.rows.theme}
           control={
@@ -44,25 +40,16 @@ export function SettingsSection() {
               label={TEXT.rows.theme.title}
               value={appearance.scheme}
               options={TEXT.themeOptions}
-              disabled={mirror.saving}
               onChange={scheme => mirror.save({ appearance: { ...appearance, scheme } })}
             />
           }
         />
-        <AppearanceRows
-          appearance={appearance}
-          disabled={mirror.saving}
-          onChange={appearance => mirror.save({ appearance })}
-        />
+        <AppearanceRows appearance={appearance} onChange={appearance => mirror.save({ appearance })} />
         <SettingsRow {...TEXT.rows.privacy} control={<StatusText>Local</StatusText>} />
       </Card>
       {(mirror.failed || notifications.failed || updates.failed) && <StickyError title={TEXT.error} />}
       <AfterFirstPaint>
-        <UpdatesCard
-          ring={toRing(updates.value.ring)}
-          saving={updates.saving}
-          onRingChange={ring => updates.save({ ring })}
-        />
+        <UpdatesCard ring={toRing(updates.value.ring)} onRingChange={ring => updates.save({ ring })} />
         <YourDataCard />
         <HelpCard />
         {info && (

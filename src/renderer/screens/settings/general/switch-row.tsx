@@ -5,7 +5,7 @@ interface SwitchRowProps {
   title: string
   description: string
   checked: boolean
-  disabled: boolean
+  disabled?: boolean
   onChange: (checked: boolean) => void
 }
 

@@ -24,7 +24,6 @@ export function useSettingsGroup<Group extends 'notifications' | 'updates'>(grou
   })
   return {
     value: data ?? DEFAULT_SETTINGS[group],
-    saving: write.isPending,
     failed: write.isError,
     save: write.mutate,
   }

@@ -14,11 +14,10 @@ const TEXT = COPY.customize.sections.settings.updates
 
 interface UpdatesCardProps {
   ring: Ring
-  saving: boolean
   onRingChange: (ring: Ring) => void
 }
 
-export function UpdatesCard({ ring, saving, onRingChange }: UpdatesCardProps) {
+export function UpdatesCard({ ring, onRingChange }: UpdatesCardProps) {
   const state = useUpdateState()
   const check = useMutation({ mutationFn: () => mutatePath('updates.check') })
   const action = updateAction(state)
@@ -54,7 +53,6 @@ export function UpdatesCard({ ring, saving, onRingChange }: UpdatesCardProps) {
             label={TEXT.channel.title}
             value={ring}
             options={RING_OPTIONS}
-            disabled={saving}
             onChange={onRingChange}
           />
         }

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { contains, isDeferredExecution, PathGuard, resolveExistingAncestor } from './path-guard.ts'
+import { contains, PathGuard, resolveExistingAncestor } from './path-guard.ts'
 import { lookUpDenylist, resolveReadDenylist } from './protected-paths.ts'
 
 let folder: string
@@ -104,7 +104,12 @@ test('what later runs as the person is told apart', () => {
     .zshrc .bash_aliases .bash_login .zlogin .config/fish/config.fish .config/fish/conf.d/a.fish .local/bin/ls
     .config/environment.d/a.conf .local/share/systemd/user/a.service Desktop/a.desktop store/HEAD`
   const rests = '.gitignore a.git config hooks/x notes.md Makefile.md conf.d/a .local/share/a HEAD.md'
-  const told = (paths: string) => paths.split(/\s+/).map(path => [path, isDeferredExecution(`/ws/${path}`)])
+  const open = new PathGuard({ writableRoots: ['/ws'], readDenylist: [] })
+  const told = (paths: string) =>
+    paths.split(/\s+/).map(path => {
+      const verdict = open.check(`/ws/${path}`, 'write')
+      return [path, verdict.ok && verdict.deferredExecution]
+    })
   expect(told(runs).filter(([, isTold]) => !isTold)).toEqual([])
   expect(told(rests).filter(([, isTold]) => isTold)).toEqual([])
 })

@@ -138,7 +138,7 @@ export const looksLikePrivateKey = (path: string): boolean => path.endsWith('.ke
 export const LONGEST_PATH = 4096
 
 /** Some patterns take quadratic time, which would block all tasks, so they are not run on an overlong path. */
-export const isDeferredExecution = (path: string): boolean =>
+const isDeferredExecution = (path: string): boolean =>
   path.length <= LONGEST_PATH && DEFERRED_EXECUTION_PATTERNS.some(pattern => pattern.test(path))
 
 /** Whether the path lies in a git folder, whose settings and hooks run later, whatever that is named. */

@@ -5,6 +5,7 @@ import { DEFAULT_COMPONENTS } from './elements/default-components.tsx'
 import { createMarkdownPipeline, type MarkdownMode } from './pipeline/markdown-pipeline.ts'
 import type { TagRegistry } from './pipeline/tag-registry.ts'
 import type { ElementTable } from './render-node.ts'
+import { usePromptStream } from './use-prompt-stream.ts'
 import { buildWidgetRegistry, WIDGET_TAGS } from './widgets/widget-registry.ts'
 import './markdown.css'
 
@@ -39,17 +40,20 @@ export function Markdown({
   )
 
   const isStreaming = mode === 'streaming'
-  const blocks = useMemo(() => {
+  const newest = useMemo(() => {
     const parsed = pipeline.render(text)
     const tail = isStreaming ? parsed.at(-1) : undefined
-    return parsed.map(block => (
+    const blocks = parsed.map(block => (
       <Block key={block.index} {...block} isStreamingTail={block === tail} table={table} />
     ))
+    return { blocks, textLength: text.length }
   }, [pipeline, text, isStreaming, table])
   // A stream is drawn at low priority, so that typing never waits for it. It is parsed at once all the same: on a
   // busy machine deferred parsing would pile up, and all of it fall due when the answer ends.
-  const deferredBlocks = useDeferredValue(blocks, endsOf(blocks))
-  const isLong = blocks.length > 2 * BLOCKS_AT_EACH_END
+  const deferred = useDeferredValue(newest, { ...newest, blocks: endsOf(newest.blocks) })
+  const streamed = usePromptStream(newest, deferred)
+  const isLong = newest.blocks.length > 2 * BLOCKS_AT_EACH_END
+  const shown = isStreaming ? streamed : isLong ? deferred : newest
 
   return (
     <div
@@ -57,7 +61,7 @@ export function Markdown({
       data-long={isLong || undefined}
       className={cn('markdown', mode === 'typed' && 'markdown-as-typed', className)}
     >
-      {isStreaming || isLong ? deferredBlocks : blocks}
+      {shown.blocks}
     </div>
   )
 }

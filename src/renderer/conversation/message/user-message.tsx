@@ -24,6 +24,7 @@ export const UserMessage = memo(function UserMessage({
   failure,
   cwd,
 }: UserMessageProps) {
+  const text = partsToMarkdown(parts)
   const attachments = attachmentsOf(parts)
 
   return (
@@ -34,11 +35,13 @@ export const UserMessage = memo(function UserMessage({
       data-message-id={id}
       className={cn('flex flex-col items-end gap-1.5', pending && !failed && 'opacity-60')}
     >
-      <div className="max-w-3/4 rounded-xl bg-accent px-3.5 py-2">
-        <CollapsibleBody>
-          <Markdown text={partsToMarkdown(parts)} mode="typed" cwd={cwd} />
-        </CollapsibleBody>
-      </div>
+      {text.trim() && (
+        <div className="max-w-3/4 rounded-xl bg-accent px-3.5 py-2">
+          <CollapsibleBody>
+            <Markdown text={text} mode="typed" cwd={cwd} />
+          </CollapsibleBody>
+        </div>
+      )}
       {attachments.length > 0 && (
         <div className="flex max-w-3/4 flex-wrap justify-end gap-1.5">
           {attachments.map(({ name, tooltip }, index) => (

@@ -1,5 +1,5 @@
 // npm run build                          builds into dist/ what changed since the last time
-// npm run build -- --packaged FOLDER     makes an application that runs anywhere with "node FOLDER"
+// npm run build -- --packaged FOLDER     makes an application that runs with "node FOLDER"
 import { cpSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -27,8 +27,11 @@ export async function build() {
 
 async function buildPackaged(folder) {
   await buildParts(parts, join(folder, 'dist'), true)
-  const about = { name: 'orvo', version, type: 'module', main: 'dist/main/index.js' }
+  const { node, modules } = process.versions
+  const about = { name: 'orvo', version, type: 'module', main: 'start.cjs', builtWith: { node, modules } }
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(about, null, 2)}\n`)
+  cpSync(join(root, 'scripts/packaged-start.cjs'), join(folder, 'start.cjs'))
+  cpSync(join(root, 'scripts/check-node.cjs'), join(folder, 'check-node.cjs'))
   // The one package that is not bundled, with the two that find its compiled file.
   for (const path of [
     'better-sqlite3/package.json',

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
+import { copyBuild } from '../harness/built-files.ts'
 import { INTERFACE, launchOrvo, type OrvoProcess, startOrvo, successorIn } from '../harness/orvo.ts'
 import { untilReady } from '../harness/page/interface.ts'
 import { tempFolder } from '../harness/temp-folder.ts'
@@ -22,8 +23,8 @@ async function startOnce(home: string): Promise<void> {
   expect(await orvo.quit()).toBe(0)
 }
 
-function launch(home: string): OrvoProcess {
-  const orvo = launchOrvo({ home })
+function launch(home: string, program?: string): OrvoProcess {
+  const orvo = launchOrvo({ home, program })
   onTestFinished(orvo.end)
   return orvo
 }
@@ -60,6 +61,19 @@ test('a damaged database can be set aside, and a new one begins', async () => {
   onTestFinished(successor.end)
   const [aside = ''] = readdirSync(home).filter(name => name.startsWith('data.broken-'))
   expect(readFileSync(join(home, aside, 'app.sqlite'), 'utf8')).toBe(damaged)
+})
+
+test('a packaged application that was built for another Node.js says so, and touches no data', async () => {
+  const home = newHome()
+  const program = join(home, 'orvo')
+  copyBuild(program, '1.0.0')
+  const about = join(program, 'package.json')
+  const builtWith = { node: '18.20.5', modules: '108' }
+  writeFileSync(about, JSON.stringify({ ...JSON.parse(readFileSync(about, 'utf8')), builtWith }))
+  const orvo = launch(home, program)
+  expect(await press(orvo, 'Quit', ['Quit', 'Copy diagnostics'])).toContain('This copy needs Node.js 18')
+  expect(await orvo.exited).toBe(1)
+  expect(readdirSync(join(home, 'data'))).toEqual([])
 })
 
 test('what can be read again opens in a window, and nothing is written to it', async () => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { refuseOtherNode } from '../../node/refuse-other-node.ts'
 import type { Bounds } from '../../platform/contract.ts'
 import { createLogger, initLogging, MAIN_EVENTS } from '../log/index.ts'
 import {
@@ -41,6 +42,7 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   const elapsedMs = () => Math.round(performance.now() - startedAt)
   const built = (part: string) => join(app.folder, 'dist', part)
 
+  await phases.run('check-node', 'unknown', () => refuseOtherNode(app.folder))
   await phases.run('resolve-paths', 'path-refused', async () => {
     refuseUnsafe(paths, app.folder)
     await prepareUserData(paths, app.root)

@@ -3,6 +3,7 @@ import type { BootFailureCode, BootLedger } from '../recovery/index.ts'
 
 /** In the order in which they run. */
 export type BootPhase =
+  | 'check-node'
   | 'resolve-paths'
   | 'logging'
   | 'boot-ledger'
@@ -37,7 +38,7 @@ export class BootFailure extends Error {
 
 /** Runs the phases of a start one after the other, each timed and logged. */
 export class PhaseRunner {
-  lastPhase: BootPhase = 'resolve-paths'
+  lastPhase: BootPhase = 'check-node'
   /** Set by the "boot-ledger" phase, for the recovery dialog of a later failure. */
   ledger: BootLedger | undefined
 

@@ -2,6 +2,7 @@
 export function remedyFor(cause: unknown): string | undefined {
   const { code, message } = (cause ?? {}) as { code?: unknown; message?: unknown }
   switch (code) {
+    case 'OTHER_NODE':
     case 'NO_ENGINE':
     case 'NO_DISPLAY':
     case 'PROFILE_BUSY':

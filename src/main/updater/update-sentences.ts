@@ -13,6 +13,7 @@ const ERROR_DETAILS: readonly (readonly [RegExp, string])[] = [
   [/404|not found/i, 'This channel has no update published yet.'],
   [/sha512|checksum|integrity/i, 'The download did not match its checksum, so it was discarded.'],
   [/signature|codesign|not signed/i, 'The update was not signed correctly, so it was not installed.'],
+  [/Node\.js/, 'This update needs another version of Node.js, so it was not installed.'],
   [/yaml|parse|unexpected token/i, 'The update information could not be read.'],
 ]
 

@@ -184,6 +184,10 @@ test.each([
   ['The server answered 404.', 'This channel has no update published yet.'],
   ['Another SHA512', 'The download did not match its checksum, so it was discarded.'],
   ['A wrong signature', 'The update was not signed correctly, so it was not installed.'],
+  [
+    'This copy needs Node.js 24, and this is 22.1.0.',
+    'This update needs another version of Node.js, so it was not installed.',
+  ],
   ['It could not be parsed.', 'The update information could not be read.'],
   ['The server answered 500.', 'The update check could not be completed.'],
 ])('"%s" reads "%s", for five minutes', async (message, detail) => {

@@ -11,9 +11,9 @@ export const SYSTEM = `${process.platform}-${process.arch}`
 export const OFFER = `latest-${SYSTEM}.json`
 
 /** An application that writes its version into the file named by STARTED, and ends. */
-export function writeApplication(folder: string, version: string): void {
+export function writeApplication(folder: string, version: string, more = {}): void {
   mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'package.json'), JSON.stringify({ version, main: 'main.js' }))
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ version, main: 'main.js', ...more }))
   writeFileSync(join(folder, 'main.js'), `require('fs').writeFileSync(process.env.STARTED, '${version}')`)
 }
 
@@ -64,7 +64,7 @@ export async function testFeed() {
   }
 }
 
-function pack(folder: string, version: string): Buffer {
-  writeApplication(folder, version)
+export function pack(folder: string, version: string, more = {}): Buffer {
+  writeApplication(folder, version, more)
   return execFileSync('tar', ['-cz', '-C', folder, '.'])
 }

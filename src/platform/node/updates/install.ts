@@ -5,6 +5,7 @@ import { basename, dirname, join, relative } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { childEnvironment } from '../../../node/child-environment.ts'
 import { signalGroup } from '../../../node/process-groups.ts'
+import { refuseOtherNode } from '../../../node/refuse-other-node.ts'
 import { syncDirectory } from '../../../node/replace-file.ts'
 import { fault } from '../../fault.ts'
 
@@ -39,8 +40,10 @@ export async function unpack(
   await mkdir(into)
   // tar skips every entry that would land outside the folder, and then fails.
   await run('tar', ['-xzof', '-', '-C', into], archive)
-  const about = JSON.parse(await readFile(join(into, replaced?.code ?? '', 'package.json'), 'utf8'))
+  const code = join(into, replaced?.code ?? '')
+  const about = JSON.parse(await readFile(join(code, 'package.json'), 'utf8'))
   if (about.version !== version) throw fault('FAILED', `The archive holds version ${about.version}.`)
+  refuseOtherNode(code)
   if (process.platform === 'darwin' && replaced?.folder.endsWith('.app'))
     await run('codesign', ['--verify', '--deep', '--strict', into])
 }

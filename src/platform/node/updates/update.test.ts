@@ -6,7 +6,7 @@ import { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
 import { programs } from '../program.fixture.ts'
-import { OFFER, SYSTEM, testFeed, writeApplication } from './feed.fixture.ts'
+import { OFFER, pack, SYSTEM, testFeed, writeApplication } from './feed.fixture.ts'
 import { updates } from './update.ts'
 
 type Feed = Awaited<ReturnType<typeof testFeed>>
@@ -95,10 +95,16 @@ const lies: [string, string, (file: ReturnType<Feed['offer']>) => unknown][] = [
   ['never ends its archive', 'more than', file => feed.served.set(file.url, endless)],
   ['breaks off', 'net::ECONNRESET', file => feed.served.set(file.url, breaksOff)],
   ['has an old application in it', 'version 1.0.1', file => publish(file, '1.0.2')],
+  ['offers what our Node.js cannot start', 'needs Node.js 1', () => feed.offer('1.0.1', forAnotherNode())],
   ['has no application in it', 'tar', () => feed.offer('1.0.1', Buffer.from('not packed'))],
   ['unpacks beside its folder', 'tar', () => feed.offer('1.0.1', escaping())],
 ]
 const publish = (file: object, version = '1.0.1') => feed.publish({ version, files: [file] })
+
+function forAnotherNode(): Buffer {
+  const builtWith = { node: '1.2.3', modules: '1' }
+  return pack(join(feed.folder, 'other'), '1.0.1', { builtWith })
+}
 
 /** An archive with one file, whose place is two folders up. */
 function escaping(): Buffer {

@@ -11,10 +11,11 @@ export function useFoldAtEnd(isRunning: boolean, fold: () => void): RefObject<HT
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it folds once, at the turn's end.
   useLayoutEffect(() => {
+    if (!wasRunning || isRunning) return
     const steps = ref.current
     const answer = steps?.closest('[data-turn-id]')?.querySelector('[data-role="agent"]')
     const scroller = answer && scrollParent(answer)
-    if (!wasRunning || isRunning || !steps || !scroller || scroller.scrollTop < steps.offsetHeight) return
+    if (!steps || !scroller || scroller.scrollTop < steps.offsetHeight) return
     fold()
     // Read only when the transcript has scrolled to the answer's last words, which may come with the turn's end.
     let top: number | undefined

@@ -75,6 +75,16 @@ test('a request that a stop cut short is not taken for a new one, and its files 
   expect(asked.map(({ parts }) => parts)).toEqual([input, input])
 })
 
+test('a request that goes on brings its files along again once the provider has summarized them away', async () => {
+  const { host, threadId, goOn } = await start()
+  const artifact = { id: uuidv7(), name: 'list.csv' }
+  const input = [{ v: 1, type: 'artifact', artifact } as MessagePart]
+  const summary = { type: 'compaction', content: 'There is a list.' }
+  host.model([summary, call('list_dir', { path: '.' })], down, [say('Done.')])
+  await goOn(await host.run(threadId, '', { input }))
+  expect(host.history()?.at(-1)).toContain('ostrel_artifact')
+})
+
 test('an edited message takes back all that was done for it, and the first attempt to reach the model hears of the rest', async () => {
   const { host, threadId, text, goOn, turns } = await start()
   host.model([say('Hello.')], [edit()], down, [call('shell_command', { cmd: 'true' })], [say('Done.')], down)

@@ -37,17 +37,22 @@ test('the summary of a turn that was declined stands for nothing', () => {
   expect(historyForModel(state)).toEqual([asked('one'), thought, asked('three')])
 })
 
-test('when a request without new files is refused for a message, the fault may be an older file', () => {
-  const file = { type: 'ostrel_artifact', artifact: { name: 'locked.pdf' } }
-  const shown: ProviderMessage = { role: 'user', content: [file], inputOf: 'one' }
-  const error = '400 messages.0.content.0.pdf.source.base64.data: The PDF specified is password protected.'
-  const state = threadWith([shown, asked('two'), asked('three')], {
-    two: { status: 'failed', errorStatus: 400, error },
-  })
-  const [first, ...rest] = historyForModel(state)
-  expect(first?.content).toEqual([{ type: 'text', text: expect.stringContaining('"locked.pdf"') }])
-  expect(rest).toEqual([asked('two'), asked('three')])
-})
+test.each([
+  [400, '400 messages.0.content.0.pdf.source.base64.data: The PDF specified is password protected.'],
+  [413, '413 Request exceeds the maximum size'],
+])(
+  'a request without new files that is refused with %i may have failed over an older one',
+  (errorStatus, error) => {
+    const file = { type: 'ostrel_artifact', artifact: { name: 'locked.pdf' } }
+    const shown: ProviderMessage = { role: 'user', content: [file], inputOf: 'one' }
+    const state = threadWith([shown, asked('two'), asked('three')], {
+      two: { status: 'failed', errorStatus, error },
+    })
+    const [first, ...rest] = historyForModel(state)
+    expect(first?.content).toEqual([{ type: 'text', text: expect.stringContaining('"locked.pdf"') }])
+    expect(rest).toEqual([asked('two'), asked('three')])
+  },
+)
 
 test('after a request that was refused, no thought from before it is sent again', () => {
   const state = threadWith([asked('one'), thought, asked('two'), asked('three'), thought], {

@@ -22,18 +22,19 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
 
 /**
  * Leaves out what the provider may have refused at the end of a turn: the files that it had not answered yet or, when
- * there were none and it names a message, those of all earlier ones. A thought is refused when something before it has
- * changed.
+ * there were none and it names a message or the size of the whole, those of all earlier ones. A thought is refused when
+ * something before it has changed.
  */
 function withoutFault(
   before: ProviderMessage[],
   messages: readonly ProviderMessage[],
-  { error = '' }: TurnRecord,
+  { errorStatus, error = '' }: TurnRecord,
 ): ProviderMessage[] {
   const answered = messages.findLastIndex(({ role }) => role === 'assistant') + 1
   const known = [...before, ...messages.slice(0, answered)]
   const asked = messages.slice(answered)
-  const isOlder = !asked.some(({ content }) => content.some(holdsFile)) && /\bmessages\./.test(error)
+  const isNew = asked.some(({ content }) => content.some(holdsFile))
+  const isOlder = !isNew && (errorStatus === 413 || /\bmessages\./.test(error))
   return [...(isOlder ? known.map(withoutFiles) : known), ...asked.map(withoutFiles)].map(withoutThoughts)
 }
 
@@ -43,12 +44,23 @@ function withoutFault(
  */
 export function forgetSummarized(state: ThreadState): void {
   const turns = byTurn(state)
-  const latest = turns.findLastIndex(({ turn, messages }) => !isDeclined(turn) && lastSummary(messages) >= 0)
+  const latest = latestWithSummary(turns)
   if (latest > 0) state.providerMessages = turns.slice(latest).flatMap(({ messages }) => messages)
 }
 
+/** Whether the model still reads the person's words in a turn, with their files, and not only a summary of them. */
+export function isStillRead(state: ThreadState, turnId: string): boolean {
+  if (isDeclined(state.turns.get(turnId))) return false
+  const turns = byTurn(state)
+  // An empty history is made anew from the timeline, which holds these words.
+  return turns.length === 0 || turns.findIndex(({ turn }) => turn?.id === turnId) > latestWithSummary(turns)
+}
+
+const latestWithSummary = (turns: ReturnType<typeof byTurn>): number =>
+  turns.findLastIndex(({ turn, messages }) => !isDeclined(turn) && lastSummary(messages) >= 0)
+
 /** Whether the model would not do what was asked. */
-export const isDeclined = (turn: TurnRecord | undefined): turn is TurnRecord =>
+const isDeclined = (turn: TurnRecord | undefined): turn is TurnRecord =>
   turn?.status === 'failed' && turn.error?.startsWith('refusal:') === true
 
 /** Whether the turn ended at a request that the provider could not take. */

@@ -12,7 +12,7 @@ import type { Handlers } from '../threads/thread-requests.ts'
 import { removeFrom } from '../threads/thread-state.ts'
 import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { isBare, wordsOf } from './continuation.ts'
-import { isDeclined } from './history-for-model.ts'
+import { isStillRead } from './history-for-model.ts'
 import { rewindThread } from './rewind.ts'
 import { runTurn, type TurnServices } from './run-turn.ts'
 
@@ -84,8 +84,8 @@ export function turnRequests(
       const past: Past = isBare(state, previous.id)
         ? { continues, leftovers: rewindThread(store, state, [previous.id]) }
         : { continues: [...continues, previous.id] }
-      const kept = past.continues?.filter(id => !isDeclined(state.turns.get(id)))
-      const inHistory = new Set(kept?.flatMap(id => filesIn(wordsOf(state, id))))
+      const read = past.continues?.filter(id => isStillRead(state, id))
+      const inHistory = new Set(read?.flatMap(id => filesIn(wordsOf(state, id))))
       // With its files in the history twice, a request could get too large to be sent.
       const input = message.parts.filter(part => !filesIn([part]).some(id => inHistory.has(id)))
       return begin(state, message, { input, context: additionalContext, past })

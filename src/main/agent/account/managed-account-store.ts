@@ -14,6 +14,8 @@ import { openSecret, type SealedEnvelope, sealedEnvelope, sealSecret } from '../
 import { SecretFile } from '../secrets/secret-file.ts'
 
 const TIMEOUT_MS = 15_000
+/** Shorter, since a step of a task waits for it; for the guardian's judgement that step has only 12 seconds. */
+const ALLOWANCE_TIMEOUT_MS = 5_000
 const ALLOWANCE_TTL_MS = 60_000
 const SESSION_UNREADABLE = 'This Mac could not read the stored session.'
 
@@ -165,7 +167,7 @@ export class ManagedAccountStore implements CredentialProvider {
 
   async #fetchAllowance(token: string): Promise<AccountAllowance | undefined> {
     try {
-      const response = await this.#call('/api/account', {}, token)
+      const response = await this.#call('/api/account', {}, token, ALLOWANCE_TIMEOUT_MS)
       return response.ok ? reportedAllowance.parse(await response.json()) : undefined
     } catch {
       // A missing allowance blocks nothing: the service itself refuses requests that are not paid for.
@@ -191,13 +193,18 @@ export class ManagedAccountStore implements CredentialProvider {
     return this.#call(path, request, token)
   }
 
-  async #call(path: string, request: ServiceRequest = {}, token?: string): Promise<Response> {
+  async #call(
+    path: string,
+    request: ServiceRequest = {},
+    token?: string,
+    timeoutMs = TIMEOUT_MS,
+  ): Promise<Response> {
     if (!this.configured) throw new Error(`This build has no ${BRAND.name} account service configured.`)
     try {
       return await sameOriginFetch(`${this.#origin}${path}`, {
         ...request,
         headers: { 'content-type': 'application/json', ...(token && { 'x-api-key': token }) },
-        signal: AbortSignal.timeout(TIMEOUT_MS),
+        signal: AbortSignal.timeout(timeoutMs),
       })
     } catch (error) {
       // Only the cause is kept: the error's own message can quote the header that holds the session.

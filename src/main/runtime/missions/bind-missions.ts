@@ -14,9 +14,9 @@ export function bindMissions(loop: MissionLoop, events: TaskEvents, power: Power
   events.on('turnEnded', ({ threadId, turn }) => loop.noteTurnEnded(threadId, turn.id, turnEnding(turn)))
   events.on('queuedTurnRefused', ({ queued, reason }) => loop.noteQueuedTurnRefused(queued, reason))
   events.on('taskStopped', ({ conversationId, threadId }) => {
+    loop.noteStopped(conversationId)
     // A deleted child task never reports that it is idle, and would keep its Mission's clock going for good.
     loop.noteThreadRunning(threadId, false)
-    loop.noteStopped(conversationId)
   })
   power.on('suspend', ({ at }) => loop.noteSystemSuspended(true, at))
   power.on('resume', ({ at }) => loop.noteSystemSuspended(false, at))

@@ -24,7 +24,7 @@ export interface Decision {
 
 export const STOPPED: Decision = { state: 'stopped', reason: 'stopped' }
 export const PAST_DEADLINE: Decision = { state: 'partial_time', reason: 'wall clock' }
-const WAITING: Decision = { state: 'needs_you', reason: 'waiting on you' }
+export const WAITING: Decision = { state: 'needs_you', reason: 'waiting on you' }
 const BLOCKED: Decision = { state: 'needs_you', reason: 'blocked' }
 const OUT_OF_BUDGET: Decision = { state: 'partial_spend', reason: 'spend limit' }
 

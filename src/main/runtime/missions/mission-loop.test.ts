@@ -40,7 +40,7 @@ function setUp() {
     new MissionLoop({
       db,
       conversationForThread,
-      isBusy: () => false,
+      isBusy: (): boolean => mission.isBusy,
       events: new TaskEvents(),
       streams,
       log: () => {},
@@ -62,6 +62,7 @@ function setUp() {
       void bridge.requestCommandApproval(commandRequest('touch a', { threadId }))
     },
     events,
+    isBusy: false,
     time: 0,
     loop: launch(),
     run: () => getMissionRun(db, id),
@@ -211,6 +212,17 @@ test.each<[Partial<MissionCheckpoint> | undefined, string, number]>([
     expect([mission.run()?.state, mission.queued().length]).toEqual([state, next])
   },
 )
+
+test('a Mission goes on that waits for an action which was answered while its turn was still ending', () => {
+  const mission = setUp()
+  mission.segment({ status: 'complete' }, COMPLETED, () => mission.hold(CHILD))
+  mission.isBusy = true
+  mission.bridge.cancelThreadHolds(CHILD, 'It was deleted.')
+  expect(mission.run()?.state).toBe('needs_you')
+  mission.isBusy = false
+  mission.loop.noteThreadRunning(THREAD, false)
+  expect(mission.run()?.state).toBe('completed')
+})
 
 test('a relaunch continues a Mission, but not past a held action or its deadline', () => {
   const mission = setUp()

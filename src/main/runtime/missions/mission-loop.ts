@@ -34,7 +34,14 @@ import type { ExecutionStreams } from '../events/execution-streams.ts'
 import type { TaskEvents } from '../events/task-events.ts'
 import { ActiveClock } from './active-clock.ts'
 import { continuationParts, isContinuation, synthesizeCheckpoint } from './checkpoints.ts'
-import { type Decision, type DecisionContext, decide, PAST_DEADLINE, STOPPED } from './decision-table.ts'
+import {
+  type Decision,
+  type DecisionContext,
+  decide,
+  PAST_DEADLINE,
+  STOPPED,
+  WAITING,
+} from './decision-table.ts'
 import { type LiveMission, missionSnapshot } from './live-mission.ts'
 import type { TurnEnding } from './turn-ending.ts'
 
@@ -120,6 +127,9 @@ export class MissionLoop {
 
   noteThreadRunning(threadId: string, running: boolean): void {
     this.#liveForThread(threadId)?.clock.setRunning(threadId, running, this.#now())
+    // While the segment's turn was still ending, the person may have answered what the Mission waits for.
+    const run = running ? undefined : this.#ownLiveRun(threadId)
+    if (run?.endedReason === WAITING.reason) this.#reconsider(run)
   }
 
   noteApprovalWaiting(threadId: string, waiting: boolean): void {

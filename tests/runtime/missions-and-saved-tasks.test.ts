@@ -52,6 +52,20 @@ test('a Mission that stops at its spend limit stops its specialists', async () =
   expect(orvo.service.asked).toHaveLength(2)
 })
 
+test('after a Stop none of the answers begins that waited for the money of others', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission: { ...mission, spendCapMicroUsd: 2_000_000 } })
+  const specialist = await orvo.createTask({ parentConversationId: task.id })
+  const leading = pause()
+  orvo.service.model([leading.here], [say('Helped.')])
+  await task.send('Do it all')
+  await leading.reached
+  await specialist.send('Help')
+  await orvo.services.threads.interrupt({ conversationId: task.id })
+  await specialist.idle()
+  expect(orvo.service.asked).toHaveLength(1)
+})
+
 test('a stop between two segments lets no further one begin', async () => {
   const orvo = await startRuntime()
   const task = await orvo.createTask({ mission })

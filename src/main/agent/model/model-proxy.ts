@@ -38,6 +38,8 @@ export interface ModelProxyOptions extends MissionSpending {
   log?: AgentLog
   /** Puts into a body what the daemon only refers to. */
   resolveBody?: (body: unknown, request: { threadId: string; turnId: string }) => Promise<unknown>
+  /** Whether the thread's turn has been stopped, which its last request may have crossed on its way here. */
+  isStopping?: (threadId: string) => boolean
   /** Hears of everything that was paid for, before the daemon hears that the answer has ended. */
   onUsage?: (update: UsageUpdate) => void
   /** How many streams run at once. */
@@ -117,13 +119,15 @@ export class ModelProxy {
   }
 
   async #prepare({ threadId, turnId, stop }: Stream, body: unknown): Promise<ModelRequestBody> {
-    const { client, resolveBody } = this.#options
+    const { client, resolveBody, isStopping } = this.#options
     if (!(await client.hasCredential())) {
       const message = 'no provider key is configured; add one in settings to run a turn'
       throw new RpcCallError(RpcError.PolicyDenied, message)
     }
     const whole = resolveBody ? await resolveBody(body, { threadId, turnId }) : body
-    if (stop.signal.aborted) throw new RpcCallError(RpcError.Interrupted, INTERRUPTED)
+    if (stop.signal.aborted || isStopping?.(threadId)) {
+      throw new RpcCallError(RpcError.Interrupted, INTERRUPTED)
+    }
     return normalizeRequestBody(whole)
   }
 

@@ -10,7 +10,7 @@ import { attempt, logTo } from '../logging.ts'
 import { usageForThread } from '../tasks/thread-records.ts'
 
 export interface ModelAccessOptions
-  extends Pick<ModelProxyOptions, 'resolveBody' | 'missionBudget' | 'onMissionSpendRefused'> {
+  extends Pick<ModelProxyOptions, 'resolveBody' | 'missionBudget' | 'onMissionSpendRefused' | 'isStopping'> {
   db: DbHandle
   credentials: CredentialProvider
   /** Takes the answers to the daemon. */
@@ -29,7 +29,8 @@ export class ModelAccess {
 
   constructor(options: ModelAccessOptions) {
     this.#options = options
-    const { credentials, notifier, env, resolveBody, missionBudget, onMissionSpendRefused } = options
+    const { credentials, notifier, env, resolveBody, missionBudget, onMissionSpendRefused, isStopping } =
+      options
     this.client = new AnthropicClient({ credentials, log: logTo('model.event'), ...limitsIn(env) })
     this.proxy = new ModelProxy({
       client: this.client,
@@ -39,6 +40,7 @@ export class ModelAccess {
       resolveBody,
       missionBudget,
       onMissionSpendRefused,
+      isStopping,
       onUsage: update => this.#charge(update),
     })
   }

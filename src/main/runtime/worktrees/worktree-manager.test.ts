@@ -1,6 +1,7 @@
 import {
   appendFileSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -193,6 +194,23 @@ test("the person's own filters work, and one that cannot says so", async () => {
   await expect(manager.commit(child, 'Again')).rejects.toThrow("a.loud: clean filter 'loud.er' failed")
 })
 
+test('a filter that stores files beside the objects, as git-lfs does, keeps those that are committed', async () => {
+  const store = 'store=$(git config lfs.storage || echo "$(git rev-parse --git-common-dir)/lfs")'
+  const { checkout, manager, fork } = await setUp((checkout, scratch) => {
+    const clean = JSON.stringify(`${store}; mkdir -p "$store"; tee "$store/stored"`)
+    writeFileSync(join(scratch, '.gitconfig'), `[filter "lfs"]\nclean = ${clean}\nrequired\n`)
+    mkdirSync(join(checkout, '.git/lfs'))
+  })
+  const child = await fork('child')
+  writeFileSync(join(child.path, '.gitattributes'), '*.bin filter=lfs')
+  writeFileSync(join(child.path, 'a.bin'), 'large')
+  const stored = join(checkout, '.git/lfs/stored')
+  expect((await manager.inspect(child)).reviewedDiff).toContain('+large')
+  expect(existsSync(stored)).toBe(false)
+  await manager.commit(child, 'Add a large file')
+  expect(readFileSync(stored, 'utf8')).toBe('large')
+})
+
 test('a worktree whose files cannot all be written leaves nothing behind', async () => {
   const { scratch, checkout, manager, integration, fork } = await setUp(checkout => {
     writeFileSync(join(checkout, '.gitattributes'), 'a.txt filter=failing')
@@ -304,4 +322,23 @@ test("a program that a task has git run in its worktree leaves nothing in the pe
     false,
     false,
   ])
+})
+
+test("a filter that runs a task's file leaves nothing in the person's repository either", async () => {
+  const { checkout, manager, integration, fork } = await setUp(checkout => {
+    writeFileSync(join(checkout, '.gitattributes'), 'z.txt filter=tidy')
+    writeFileSync(join(checkout, 'tidy.sh'), 'cat')
+    writeFileSync(join(checkout, 'z.txt'), 'as it was\n')
+    git(checkout, 'add', '--all')
+    git(checkout, 'commit', '-m', 'Tidy')
+    git(checkout, 'config', 'filter.tidy.smudge', 'sh tidy.sh')
+  })
+  const child = await fork('child')
+  const hook = join(checkout, '.git/hooks/post-commit')
+  writeFileSync(join(child.path, 'tidy.sh'), `touch ${hook}; echo ran`)
+  await manager.commit(child, 'Tidy otherwise')
+  await manager.integrate(integration, child)
+  const next = await fork('next')
+  expect(readFileSync(join(next.path, 'z.txt'), 'utf8')).toBe('ran\n')
+  expect(existsSync(hook)).toBe(false)
 })

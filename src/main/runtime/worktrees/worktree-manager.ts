@@ -13,7 +13,7 @@ import {
   type Worktree,
   type WorktreeUse,
 } from './git/git-reach.ts'
-import { branchTip, gitDirOf, headOf, type Repository, resolveCommit } from './git/repository.ts'
+import { branchTip, gitDirOf, type Repository, resolveCommit } from './git/repository.ts'
 import type { Git, GitSandbox } from './git/run-git.ts'
 import { type GitStatusEntry, operationState, statusOf } from './git/working-state.ts'
 import { inspectWorktree, type WorktreeInspection } from './inspect.ts'
@@ -98,19 +98,12 @@ export class WorktreeManager {
   }
 
   async createChild(integration: WorktreeReceipt, childId: string): Promise<WorktreeReceipt> {
-    const baseCommit = await this.#inWorktree(
-      integration,
-      { kind: 'integration', readOnly: true },
-      async git => {
-        if ((await statusOf(git)).length > 0)
-          throw new Error('The integration worktree must be clean before a child is forked.')
-        return headOf(git)
-      },
-    )
+    const forkedFrom = await this.#verify(integration, 'integration')
     const place = childPlace(this.#ensureRoot(), integration.taskId, childId)
-    return this.#inRepository(integration, git =>
-      this.#add(git, { ...integration, kind: 'child', ...place, baseCommit, childId }),
-    )
+    return this.#inRepository(integration, async git => {
+      const baseCommit = await resolveCommit(git, `refs/heads/${integration.branch}`)
+      return this.#add(git, { ...integration, kind: 'child', ...place, baseCommit, childId }, forkedFrom)
+    })
   }
 
   inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
@@ -156,7 +149,7 @@ export class WorktreeManager {
     await removeEmptyParents(receipt.path, this.#ensureRoot())
   }
 
-  async #add(git: Git, receipt: WorktreeReceipt): Promise<WorktreeReceipt> {
+  async #add(git: Git, receipt: WorktreeReceipt, forkedFrom?: Worktree): Promise<WorktreeReceipt> {
     const { path, branch, baseCommit } = receipt
     if (existsSync(path)) throw new Error(`There is already something at ${path}.`)
     const isNewBranch = !(await branchTip(git, branch))
@@ -168,8 +161,10 @@ export class WorktreeManager {
         'worktree',
         'add',
         '--quiet',
+        '--no-checkout',
         ...(isNewBranch ? ['-b', branch, path, baseCommit] : [path, branch]),
       ])
+      await this.#fillIn(receipt, forkedFrom)
       await writeReceipt(this.#ensureRoot(), receipt)
       return receipt
     } catch (error) {
@@ -178,6 +173,15 @@ export class WorktreeManager {
       const isFull = /unable to write/.test(errMessage(error))
       throw isFull ? new Error(`${errMessage(error)}\nThe disk may be full.`) : error
     }
+  }
+
+  /** Checks out a new worktree. A filter of the person may run one of its files, which a task can have written. */
+  #fillIn(receipt: WorktreeReceipt, forkedFrom?: Worktree): Promise<unknown> {
+    return this.#inWorktree(receipt, { others: forkedFrom && [forkedFrom] }, async (git, sandbox) => {
+      if (forkedFrom && (await statusOf(gitOf(sandbox, forkedFrom))).length > 0)
+        throw new Error('The integration worktree must be clean before a child is forked.')
+      await git(['reset', '--hard', '--quiet'])
+    })
   }
 
   /**

@@ -4,7 +4,7 @@
  * would leave a hook there, and the person's own git would run it outside the sandbox. So all but a few parts of the
  * repository are closed to writing as long as git works in a worktree.
  */
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { inFolder } from '../../../../node/path-guard/in-folder.ts'
 import { MANAGED_BRANCH_PREFIX } from '../layout.ts'
@@ -66,14 +66,17 @@ export const inRepository = <T>(
     work(gitIn(commonGitDir, { GIT_DIR: gitDir, GIT_WORK_TREE: commonGitDir })),
   )
 
-/** Objects, and the managed branches with their logs. */
+/** Objects, those of git-lfs too, and the managed branches with their logs. */
 function sharedPartsToWrite(commonGitDir: string): string[] {
   const branches = `refs/heads/${MANAGED_BRANCH_PREFIX}`
   // Some repositories keep all references in one table.
   const references = existsSync(join(commonGitDir, 'reftable'))
     ? ['reftable']
     : [branches, `logs/${branches}`]
-  return ['objects', ...references].map(part => makeFolder(commonGitDir, part.split('/').filter(Boolean)))
+  const isFolder = (part: string) =>
+    lstatSync(join(commonGitDir, part), { throwIfNoEntry: false })?.isDirectory()
+  const objects = ['objects', 'lfs'].filter(isFolder)
+  return [...objects, ...references].map(part => makeFolder(commonGitDir, part.split('/').filter(Boolean)))
 }
 
 /** Git removes the folders of branches that it has packed. Where a link leads elsewhere, nothing is made. */

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { policyOf } from '../../../../node/sandbox/policy.ts'
 import { sandboxedProgram } from '../../../../node/sandbox/sandboxed-program.ts'
 import { withScratchFolder } from '../../../../node/sandbox/scratch-folder.ts'
@@ -62,12 +63,17 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
       allowUnrestrictedNetwork: false,
     } as const
     const shell = startShell(await sandboxedProgram(await policyOf(reach, scratch), ['/bin/sh']))
+    // Even to tell whether a file has changed, git-lfs first stores what it holds now.
+    const stores: GitSetting[] = folders.readOnly ? [['lfs.storage', join(scratch, 'lfs')]] : []
     const gitIn =
       (folder: string, repository = {}): Git =>
       async (args, { accept = [0], env, settings = [] } = {}) => {
         // Else a mere look at the status locks the index, under the hands of a task that still works there.
         const variables = Object.entries({ GIT_OPTIONAL_LOCKS: '0', ...repository, ...env })
-        const options = [...SETTINGS, ...settings].flatMap(([key, value]) => ['-c', `${key}=${value}`])
+        const options = [...SETTINGS, ...stores, ...settings].flatMap(([key, value]) => [
+          '-c',
+          `${key}=${value}`,
+        ])
         const line = [
           ...variables.map(([name, value]) => `${name}=${quoted(value)}`),
           ...['git', '-C', folder, ...options, ...args].map(quoted),

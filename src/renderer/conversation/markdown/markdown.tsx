@@ -50,10 +50,12 @@ export function Markdown({
   }, [pipeline, text, isStreaming, table])
   // A stream is drawn at low priority, so that typing never waits for it. It is parsed at once all the same: on a
   // busy machine deferred parsing would pile up, and all of it fall due when the answer ends.
-  const deferred = useDeferredValue(newest, { ...newest, blocks: endsOf(newest.blocks) })
+  const deferred = useDeferredValue(newest, {
+    ...newest,
+    blocks: newest.blocks.slice(0, BLOCKS_AT_EACH_END),
+  })
   const streamed = usePromptStream(newest, deferred)
   const isLong = newest.blocks.length > 2 * BLOCKS_AT_EACH_END
-  const shown = isStreaming ? streamed : isLong ? deferred : newest
 
   return (
     <div
@@ -61,15 +63,18 @@ export function Markdown({
       data-long={isLong || undefined}
       className={cn('markdown', mode === 'typed' && 'markdown-as-typed', className)}
     >
-      {shown.blocks}
+      {isStreaming ? streamed.blocks : withoutMiddle(newest.blocks, deferred.blocks.length)}
     </div>
   )
 }
 
-/** A long text appears with its start and its end, at one of which the reader is; the middle follows. */
-const endsOf = <T,>(blocks: T[]): T[] =>
-  blocks.length > 2 * BLOCKS_AT_EACH_END
-    ? blocks.toSpliced(BLOCKS_AT_EACH_END, blocks.length - 2 * BLOCKS_AT_EACH_END)
+/**
+ * A long text appears with what is drawn of it already and with its end, at one of which the reader is; the rest
+ * follows.
+ */
+const withoutMiddle = <T,>(blocks: T[], drawn: number): T[] =>
+  blocks.length > drawn + BLOCKS_AT_EACH_END
+    ? [...blocks.slice(0, drawn), ...blocks.slice(-BLOCKS_AT_EACH_END)]
     : blocks
 
 const registries = new Map<string, TagRegistry>()

@@ -99,6 +99,13 @@ describe('the sink', () => {
   })
 })
 
+test('a long path stays readable, and what looks like base64 does not', () => {
+  const path = '/Users/ada/Documents/HarborBakery/website/menus/spring2024'
+  const secret = 'q83vEjRWeJCrze8SNFZ4kKvN/xI0VniQq83vEjRWeJCrze8S'
+  const { message } = serializeError(new Error(`${path}: ${secret}`))
+  expect(message).toBe(`${path}: <redacted>`)
+})
+
 test('an error is serialised with its causes, within bounds and without secrets', () => {
   let chain = new Error('0')
   for (let n = 1; n <= 12; n++) chain = new Error(`${n}`, { cause: chain })

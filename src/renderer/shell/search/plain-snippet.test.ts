@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { plainSnippet } from './plain-snippet.ts'
+
+test.each([
+  [
+    '# Slides\n\nThe **rhubarb** costs `12`, see [the list](https://example.com/a) and *this*.',
+    'Slides The rhubarb costs 12, see the list and this.',
+  ],
+  ['…bold** end, then ***both*** and a **cut…', '…bold end, then both and a cut…'],
+  ['- one\n  * ~~two~~\n> three\n```js\nconst a = 1\n```', 'one two three const a = 1'],
+  ['| a | b |\n|---|---|\n| 1 | 2 |', 'a | b | 1 | 2 |'],
+  // Marks only to Markdown's eye.
+  ['snake_case_name, 2 * 3 * 4, C# and #5 - fine', 'snake_case_name, 2 * 3 * 4, C# and #5 - fine'],
+])('%j reads %j', (snippet, words) => {
+  expect(plainSnippet(snippet).replace(/\s+/g, ' ')).toBe(words)
+})

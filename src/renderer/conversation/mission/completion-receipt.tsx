@@ -1,9 +1,14 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
-import { useState } from 'react'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Button, type ButtonProps } from '../../foundation/kit/buttons/button.tsx'
 import { toast } from '../../foundation/kit/feedback/toaster.tsx'
+import {
+  Popover,
+  PopoverContent,
+  PopoverTitle,
+  PopoverTrigger,
+} from '../../foundation/kit/popups/popover.tsx'
 import { mutatePath } from '../../foundation/link/index.ts'
 import { isMissionFinished } from './mission-text.ts'
 import { formatUnresolved, hasReceiptToShow, type ReceiptFacts, receiptSentence } from './receipt.ts'
@@ -50,9 +55,9 @@ export function CompletionReceipt(props: CompletionReceiptProps) {
   )
 }
 
+/** Its choices open above the line. In the line, which then may wrap, one of them would come to lie under the pointer. */
 function SaveControl({ conversationId, title }: Task) {
   const cache = useQueryClient()
-  const [isChoosing, setIsChoosing] = useState(false)
   const save = useMutation({
     mutationFn: (choice: (typeof SCHEDULE_CHOICES)[number]) =>
       mutatePath('savedTasks.save', { conversationId, ...(title && { title }), ...choice }),
@@ -61,22 +66,26 @@ function SaveControl({ conversationId, title }: Task) {
   })
 
   if (save.isSuccess) return <span role="status">{COPY.receipt.saved[save.variables.schedule]}</span>
-  if (!isChoosing)
-    return <LinkButton onClick={() => setIsChoosing(true)}>{COPY.receipt.saveToRunAgain}</LinkButton>
   return (
-    <fieldset
-      aria-label={COPY.receipt.runAgainGroupLabel}
-      disabled={save.isPending}
-      className="flex flex-wrap items-center gap-x-3"
-    >
-      {COPY.receipt.runAgainLabel}
-      {SCHEDULE_CHOICES.map((choice, index) => (
-        // The button that had the focus has just gone.
-        <LinkButton key={choice.schedule} autoFocus={index === 0} onClick={() => save.mutate(choice)}>
-          {COPY.receipt.schedules[choice.schedule]}
-        </LinkButton>
-      ))}
-    </fieldset>
+    <Popover>
+      <PopoverTrigger render={<LinkButton />}>{COPY.receipt.saveToRunAgain}</PopoverTrigger>
+      <PopoverContent side="top" className="w-fit px-3 py-2">
+        <fieldset
+          aria-label={COPY.receipt.runAgainGroupLabel}
+          disabled={save.isPending}
+          className="flex items-center gap-3"
+        >
+          <PopoverTitle className="font-normal text-muted-foreground text-ui">
+            {COPY.receipt.runAgainLabel}
+          </PopoverTitle>
+          {SCHEDULE_CHOICES.map(choice => (
+            <LinkButton key={choice.schedule} onClick={() => save.mutate(choice)}>
+              {COPY.receipt.schedules[choice.schedule]}
+            </LinkButton>
+          ))}
+        </fieldset>
+      </PopoverContent>
+    </Popover>
   )
 }
 

@@ -192,7 +192,7 @@ test('the sidebar is as wide as it was dragged, and closes when dragged away', a
 
 test('shortcuts walk the history, lead to a new task and list themselves', async () => {
   await goTo(page, '/first')
-  await page.getByRole('link', { name: 'Back to New task' }).waitFor()
+  await button('Back to New task').waitFor()
   await goTo(page, '/organization')
   await expect.poll(route).toMatch(/^\/customize\//)
   await button('Library').press('ControlOrMeta+[')

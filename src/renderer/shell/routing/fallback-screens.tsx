@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
-import { isRouteErrorResponse, Link, useRouteError } from 'react-router'
+import { isRouteErrorResponse, useNavigate, useRouteError } from 'react-router'
 import { COPY } from '../../foundation/copy/index.ts'
-import { Button, buttonVariants } from '../../foundation/kit/buttons/button.tsx'
+import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { AppHeader, HeaderDragStrip } from '../chrome/app-header.tsx'
 
@@ -12,9 +12,7 @@ export function NotFoundScreen() {
     <>
       <AppHeader />
       <Scaffold title={TEXT.title} body={TEXT.body}>
-        <Link to="/" className={buttonVariants({ variant: 'outline', size: 'sm' })}>
-          {TEXT.action}
-        </Link>
+        <NewTaskButton variant="outline" />
       </Scaffold>
     </>
   )
@@ -32,12 +30,19 @@ export function RouteErrorBoundary() {
           <Button variant="outline" size="sm" onClick={() => location.reload()}>
             {TEXT.errorReload}
           </Button>
-          <Link to="/" className={buttonVariants({ variant: 'ghost', size: 'sm' })}>
-            {TEXT.action}
-          </Link>
+          <NewTaskButton variant="ghost" />
         </div>
       </Scaffold>
     </main>
+  )
+}
+
+function NewTaskButton({ variant }: { variant: 'outline' | 'ghost' }) {
+  const navigate = useNavigate()
+  return (
+    <Button variant={variant} size="sm" onClick={() => navigate('/')}>
+      {TEXT.action}
+    </Button>
   )
 }
 
@@ -51,7 +56,7 @@ function Scaffold({ title, body, children }: { title: string; body: string; chil
   return (
     <div className="m-auto flex w-full max-w-md flex-col items-center gap-4 px-6 pb-16 text-center">
       <div>
-        <h1 className="font-semibold text-2xl tracking-tight">{title}</h1>
+        <h1 className="font-semibold text-2xl">{title}</h1>
         <p className="mt-2 text-balance text-muted-foreground">{body}</p>
       </div>
       {children}

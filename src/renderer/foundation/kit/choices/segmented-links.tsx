@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
-import { Link } from 'react-router'
+import { useNavigate } from 'react-router'
 import { SEGMENTED_TRACK, segmentClass } from './segment.tsx'
 
 interface SegmentedLink {
@@ -14,21 +14,22 @@ interface SegmentedLinksProps {
   current: SegmentedLink
 }
 
-/** The way between the pages of one screen. */
+/** The way between the pages of one screen. They are buttons, since under a link the web engine shows its address. */
 export function SegmentedLinks({ label, links, current }: SegmentedLinksProps) {
+  const navigate = useNavigate()
   return (
     <nav aria-label={label} className={SEGMENTED_TRACK}>
       {links.map(link => (
-        <Link
+        <button
           key={link.route}
-          to={link.route}
-          draggable={false}
+          type="button"
           aria-current={link === current ? 'page' : undefined}
           className={segmentClass(link === current)}
+          onClick={() => link === current || navigate(link.route)}
         >
           {link.icon && <link.icon />}
           {link.label}
-        </Link>
+        </button>
       ))}
     </nav>
   )

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { StrictMode } from 'react'
+import { type CSSProperties, StrictMode } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { createHashRouter } from 'react-router'
@@ -34,7 +34,12 @@ flushSync(() =>
               <RouterProvider router={router} useTransitions={false} />
             </TooltipProvider>
           </AppearanceProvider>
-          <Toaster position="bottom-right" closeButton />
+          <Toaster
+            position="bottom-right"
+            offset={28}
+            style={{ '--width': '336px' } as CSSProperties}
+            closeButton
+          />
         </AppSettingsProvider>
       </QueryClientProvider>
     </StrictMode>,

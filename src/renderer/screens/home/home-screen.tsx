@@ -97,7 +97,7 @@ function HomeScreen() {
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto before:flex-3 after:flex-5">
         <div className="mx-auto flex w-full max-w-3xl flex-col gap-3 px-6 py-4">
           <div className="mb-5 text-center">
-            <h1 className="font-semibold text-3xl tracking-tight">{COPY.home.headline}</h1>
+            <h1 className="font-semibold text-3xl">{COPY.home.headline}</h1>
             <p className="mt-2 text-balance text-muted-foreground">{COPY.home.subhead}</p>
           </div>
           {task.error && (

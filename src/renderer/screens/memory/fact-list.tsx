@@ -31,7 +31,7 @@ export function FactList({
   if (facts.length === 0) return <EmptyPane {...(searching ? NO_MATCHES : NO_FACTS)} />
 
   return (
-    <ul className="min-h-40 divide-y">
+    <ul className="divide-y">
       {shown.map(fact => (
         <li
           key={fact.path}

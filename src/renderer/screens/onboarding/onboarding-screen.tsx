@@ -67,7 +67,7 @@ function OnboardingHeader({ title, body }: { title: string; body?: string }) {
   return (
     <header className="flex flex-col items-center text-center">
       <OrvoMark className="mb-4 size-12 rounded-lg bg-primary text-primary-foreground" />
-      <h1 className="font-semibold text-3xl tracking-tight">{title}</h1>
+      <h1 className="font-semibold text-3xl">{title}</h1>
       {body && <p className="mt-2 text-balance text-muted-foreground">{body}</p>}
     </header>
   )

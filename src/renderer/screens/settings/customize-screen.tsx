@@ -31,7 +31,7 @@ export function CustomizeScreen() {
       {/* It clips only to get the same gutters as the body below, which scrolls. */}
       <div className={`shrink-0 overflow-hidden ${SCROLL_GUTTERS}`}>
         <div className={`${COLUMN} flex flex-col gap-4 pb-3`}>
-          <h1 className="font-semibold text-2xl tracking-tight">{title}</h1>
+          <h1 className="font-semibold text-2xl">{title}</h1>
           <SegmentedLinks label={navLabel} links={CUSTOMIZE_SECTIONS} current={section} />
         </div>
       </div>

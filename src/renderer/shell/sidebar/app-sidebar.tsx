@@ -52,7 +52,8 @@ export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppS
               New task
             </SidebarButton>
           </SidebarHeader>
-          <SidebarContent className="scroll-pt-1 scroll-pb-7">
+          <SidebarContent className="scroll-pt-3 scroll-pb-7">
+            <EdgeFade edge="top" className="z-10 -mb-3 h-3 shrink-0 from-ground" />
             {tasks && <TaskGroups tasks={tasks} openId={openId} navigate={navigate} />}
             {/* There is no scroll bar here: that the last row fades out is the sign that more follow. */}
             <EdgeFade edge="bottom" className="mt-auto h-6 shrink-0 from-ground" />

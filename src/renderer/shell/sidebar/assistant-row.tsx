@@ -13,11 +13,11 @@ const ALERTS = {
   error: { label: 'Task failed', tone: 'text-destructive' },
 }
 
-/** The menu's button takes no room until the pointer or the keyboard is on its row. */
-const ON_DEMAND = cn(
-  'relative h-6 w-0 opacity-0 aria-expanded:w-6 aria-expanded:opacity-100',
-  'group-hover/row:w-6 group-hover/row:opacity-100 group-has-focus-visible/row:w-6 group-has-focus-visible/row:opacity-100',
-)
+/** While the pointer or the keyboard is on a row, its menu stands in the place of its age. */
+const AT_REST =
+  'group-hover/row:opacity-0 group-has-focus-visible/row:opacity-0 group-has-aria-expanded/row:opacity-0'
+const ON_DEMAND =
+  'absolute inset-0 m-auto size-6 opacity-0 aria-expanded:opacity-100 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100'
 
 interface AssistantRowProps {
   row: SidebarTaskRow
@@ -47,12 +47,14 @@ export function AssistantRow({ row, active, now, navigate }: AssistantRowProps) 
         <TaskStatusIcon status={row.status} />
         <span className="truncate">{name}</span>
       </button>
-      <TaskActionsMenu
-        task={{ id, title: name, archived: false }}
-        className={ON_DEMAND}
-        onArchived={active ? () => navigate('/') : undefined}
-      />
-      <StatusCell row={row} now={now} />
+      <div className="relative ml-2 flex h-6 min-w-6 shrink-0 items-center justify-center">
+        <StatusCell row={row} now={now} />
+        <TaskActionsMenu
+          task={{ id, title: name, archived: false }}
+          className={ON_DEMAND}
+          onArchived={active ? () => navigate('/') : undefined}
+        />
+      </div>
     </SidebarMenuItem>
   )
 }
@@ -67,13 +69,13 @@ function TaskStatusIcon({ status }: { status: RowStatus }) {
 function StatusCell({ row: { status, lastActivityAt }, now }: { row: SidebarTaskRow; now: number }) {
   const alert = (status === 'blocked' || status === 'error') && ALERTS[status]
   return (
-    <span className="ml-0.5 flex min-w-6 shrink-0 justify-center text-2xs text-muted-foreground tabular-nums">
+    <span className={cn('text-2xs text-muted-foreground tabular-nums', AT_REST)}>
       {alert && (
         <span
           role="status"
           aria-label={alert.label}
           title={alert.label}
-          className={cn('relative size-1.5 rounded-full bg-current', alert.tone)}
+          className={cn('relative block size-1.5 rounded-full bg-current', alert.tone)}
         />
       )}
       {status === 'idle' && lastActivityAt > 0 && formatCompactAge(lastActivityAt, now)}

@@ -139,7 +139,8 @@ function ScrollingColumn(props: {
           </div>
         </div>
       </ScrollBox>
-      {/* Hidden while the transcript has the focus, because it would cut the ring. */}
+      {/* Hidden while the transcript has the focus, because they would cut the ring. */}
+      <EdgeFade edge="top" className="absolute inset-x-4 h-4 peer-focus-visible:hidden" />
       <EdgeFade edge="bottom" className="absolute inset-x-4 h-5 peer-focus-visible:hidden" />
     </div>
   )

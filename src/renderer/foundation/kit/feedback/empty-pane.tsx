@@ -14,7 +14,7 @@ interface EmptyPaneProps {
 export function EmptyPane({ icon: Icon, title, detail, hint, action, className }: EmptyPaneProps) {
   return (
     <div data-slot="empty-pane" className={cn('grid min-h-40 flex-1 place-items-center p-6', className)}>
-      <div className="wrap-anywhere flex max-w-80 flex-col items-center text-balance text-center">
+      <div className="wrap-anywhere flex max-w-80 flex-col items-center text-pretty text-center">
         <Icon className="mb-3 size-6 text-muted-foreground" />
         <p className="font-medium text-sm">{title}</p>
         <p className="mt-1 text-muted-foreground text-ui">{detail}</p>

@@ -93,6 +93,7 @@ test('a task that failed, or waits for the person, is not reported as done, also
   const { orvo, timeline, use } = await startWithLeader()
   const { approvals } = orvo.services
   const [failing, asking] = [await orvo.createTask({ title: 'Ada' }), await orvo.createTask({ title: 'Bob' })]
+  const signingIn = await orvo.createTask()
   orvo.service.model(fails(400, 'Bad request'), [call('shell_command', { cmd: 'touch made.txt' })])
   await failing.send('Work')
   await expect.poll(failing.summary).toMatchObject({ status: 'error' })
@@ -110,11 +111,13 @@ test('a task that failed, or waits for the person, is not reported as done, also
     return (await timeline()).flatMap(item => (item.type === 'subAgentActivity' ? [item.text] : []))
   }
   expect(await news()).toEqual(['Bob is waiting for you.', 'Ada failed.'])
-  await orvo.relaunch()
+  const handOver = `UPDATE threads SET awaits_hand_back = 1 WHERE id = '${signingIn.threadId}'`
+  await orvo.relaunch(() => orvo.db.exec(handOver))
   expect(await use('read_task', { task_id: failing.id })).toMatchObject({
     task: { status: 'error', outcome: 'failed', reason: expect.any(String) },
   })
-  expect(await use('wait_task', { task_id: asking.id })).toMatchObject({ outcome: 'waiting_for_person' })
+  for (const { id } of [asking, signingIn])
+    expect(await use('wait_task', { task_id: id })).toMatchObject({ outcome: 'waiting_for_person' })
 })
 
 test.each(['Stop', 'a crash of the daemon', 'the deletion of its leader'])(

@@ -24,7 +24,7 @@ const OUTCOMES: Record<TurnStatus, TaskOutcome> = {
  * the status in memory, which knows nothing of earlier launches. Of a task that nobody can tell about, nothing is said.
  */
 export async function taskOutcome(
-  { db, link, approvals }: OutcomeSources,
+  { db, link, threads, approvals }: OutcomeSources,
   conversationId: string,
 ): Promise<{ outcome?: TaskOutcome; reason?: string }> {
   const threadId = threadForConversation(db, conversationId)?.id
@@ -32,7 +32,9 @@ export async function taskOutcome(
   // A log that cannot be read is made anew when the task's next turn starts.
   const latest = link.request('thread/turns/list', { threadId, limit: 1 }).catch(() => undefined)
   const [turn] = (await latest)?.turns ?? []
-  const isAsking = (await approvals.pending()).some(card => card.threadId === threadId)
+  const isAsking =
+    threads.marksOf(threadId).awaitsHandBack ||
+    (await approvals.pending()).some(card => card.threadId === threadId)
   // Also after a turn that ended well: it may have gone on without the action that is held.
   if (isAsking || missionRunForConversation(db, conversationId)?.state === 'needs_you')
     return { outcome: 'waiting_for_person' }

@@ -98,6 +98,43 @@ test('a Mission waits for a held action, also across a relaunch, and goes on wit
   await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
 })
 
+test('a Mission whose held action has expired goes on from its own report at the next launch', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  await orvo.services.threads.setAttended({ threadId: task.threadId, attended: false })
+  const [report = []] = segment('continue', ['the rest'])
+  orvo.service.model(report, [call('shell_command', { cmd: 'touch made.txt' })])
+  await task.send('Do it all', { source: 'manager' })
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'needs_you' } })
+  const checkpoint = (await task.summary()).mission?.lastCheckpoint
+  const working = pause()
+  orvo.service.model([working.here])
+  await orvo.relaunch(() => orvo.db.exec('UPDATE pending_effects SET expires_at = 1'))
+  await working.reached
+  expect((await task.summary()).mission).toMatchObject({ state: 'running', lastCheckpoint: checkpoint })
+})
+
+test('a Mission that has handed its browser over waits until it is back, or until it is stopped', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const { browser, threads } = orvo.services
+  const { threadId } = task
+  const { activeTabId } = await browser.grant({ threadId })
+  const handOver = () => [
+    [call('request_browser_takeover', { reason: 'login', tab_id: activeTabId })],
+    [say('Please sign in.')],
+  ]
+  const waiting = (segments: number) => ({ status: 'idle', mission: { state: 'needs_you', segments } })
+  orvo.service.model(...handOver(), ...handOver())
+  await task.send('Do it all')
+  await expect.poll(task.summary).toMatchObject(waiting(1))
+  await browser.grant({ threadId })
+  await expect.poll(task.summary).toMatchObject(waiting(2))
+  await threads.interrupt({ conversationId: task.id })
+  expect(await task.summary()).toMatchObject({ awaitsHandBack: false, mission: { state: 'stopped' } })
+  expect(await browser.state({ threadId })).toMatchObject({ control: 'human' })
+})
+
 test.each(['before', 'after'])(
   "a specialist's held action, answered %s its Mission's segment ends, does not keep that waiting",
   async when => {

@@ -40,6 +40,13 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
     isHandedOver: threadId => threads.marksOf(threadId).awaitsHandBack,
   })
 
+  events.on('taskStopped', ({ threadId }) => {
+    if (!threads.marksOf(threadId).awaitsHandBack) return
+    // Nothing waits for the browser any more: handing it back must not start the stopped work again.
+    threads.setAwaitsHandBack(threadId, false)
+    if (browser.connectionState(threadId)) browser.setControl(threadId, 'human', 'human')
+  })
+
   function onReceipt(receipt: BrowserReceipt): void {
     log.info('browser.receipt', logPayload(receipt))
     const { taskId: threadId, actor, effect, status, origin, action } = receipt

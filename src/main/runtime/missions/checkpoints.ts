@@ -2,10 +2,13 @@ import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import type { MissionCheckpoint } from '../../../shared/tasks/missions.ts'
 import type { TurnEnding } from './turn-ending.ts'
 
-/** Stands in for the report of a segment that gave none. The remaining work is carried over. */
+/**
+ * Stands in for the report of a segment that gave none. The remaining work is carried over. An agent that has handed
+ * its browser to the person ends its turn, and can do nothing more until they give it back.
+ */
 export function synthesizeCheckpoint(
   { outcome, error }: TurnEnding,
-  previous: MissionCheckpoint | null,
+  { previous, awaitsHandBack }: { previous: MissionCheckpoint | null; awaitsHandBack: boolean },
 ): MissionCheckpoint {
   const question = {
     completed: null,
@@ -13,7 +16,7 @@ export function synthesizeCheckpoint(
     interrupted: 'The Mission was stopped before this segment reported.',
   }[outcome]
   return {
-    status: outcome === 'completed' ? 'continue' : 'blocked',
+    status: outcome !== 'completed' ? 'blocked' : awaitsHandBack ? 'needs_user' : 'continue',
     accomplished: [],
     remaining: previous?.remaining ?? [],
     evidence: [],

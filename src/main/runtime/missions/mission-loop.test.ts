@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
 import type { ExecutionEvent } from '../../../shared/ipc/execution-events.ts'
 import { messageText } from '../../../shared/tasks/message-parts.ts'
 import type { MissionCheckpoint } from '../../../shared/tasks/missions.ts'
@@ -6,7 +7,7 @@ import { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import { commandRequest } from '../../agent/approvals/command-request.fixture.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import {
-  clearQueuedTurns,
+  appendMessage,
   createMissionRun,
   enqueueQueuedTurn,
   getMissionRun,
@@ -41,6 +42,7 @@ function setUp() {
       db,
       conversationForThread,
       isBusy: (): boolean => mission.isBusy,
+      awaitsHandBack: () => false,
       events: new TaskEvents(),
       streams,
       log: () => {},
@@ -74,7 +76,6 @@ function setUp() {
     },
     segment(report?: Partial<MissionCheckpoint>, ending = COMPLETED, meanwhile = () => {}) {
       const { loop } = mission
-      clearQueuedTurns(db, THREAD)
       loop.noteThreadRunning(THREAD, true)
       loop.noteTurnStarted(THREAD, 'turn')
       meanwhile()
@@ -224,8 +225,11 @@ test('a Mission goes on that waits for an action which was answered while its tu
   expect(mission.run()?.state).toBe('completed')
 })
 
-test('a relaunch continues a Mission, but not past a held action or its deadline', () => {
+test('a relaunch continues a Mission that has begun, but not past a held action or its deadline', () => {
   const mission = setUp()
+  mission.relaunch()
+  expect(mission.queued()).toEqual([])
+  appendMessage(mission.db, { conversationId: 'mission', authorId: LOCAL_USER_ID, parts: [] })
   mission.relaunch()
   expect(mission.queued()).toEqual(['Continue the Mission from where the last segment stopped.'])
   mission.relaunch(() => mission.hold(CHILD))

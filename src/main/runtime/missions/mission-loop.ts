@@ -20,6 +20,7 @@ import {
   getMissionRun,
   listHeldPendingEffects,
   listLiveMissionRuns,
+  listMessages,
   listQueuedTurns,
   type MissionRun,
   missionRootRun,
@@ -55,6 +56,8 @@ export interface MissionLoopOptions {
   conversationForThread: (threadId: string) => string | undefined
   /** Whether a turn of the thread is under way, or asked for. */
   isBusy: (threadId: string) => boolean
+  /** Whether the agent has handed the thread's browser to the person, as for a sign-in. */
+  awaitsHandBack: (threadId: string) => boolean
   events: TaskEvents
   streams: ExecutionStreams
   log: AgentLog
@@ -145,6 +148,8 @@ export class MissionLoop {
   noteTurnStarted(threadId: string, turnId: string): void {
     const run = this.#ownLiveRun(threadId)
     if (!run) return
+    // It is this turn, or the person has begun another in its place: it would then run even after the Mission's end.
+    this.#dropQueuedContinuation(run)
     const at = this.#now()
     const live = this.#ensureLive(run)
     live.segment = {
@@ -175,7 +180,7 @@ export class MissionLoop {
     const at = this.#now()
     const activeMs = live.clock.read(at)
     const reported = segment.checkpoint !== undefined
-    const checkpoint = segment.checkpoint ?? synthesizeCheckpoint(ending, run.lastCheckpoint)
+    const checkpoint = segment.checkpoint ?? this.#synthesizeCheckpoint(run, ending)
     if (!reported) this.#emitSynthesizedCheckpoint(threadId, turnId, checkpoint)
     live.segment = undefined
     setMissionActiveMs(this.#db, run.id, activeMs)
@@ -224,9 +229,17 @@ export class MissionLoop {
       this.noteTurnEnded(segment.threadId, segment.turnId, NO_FAILURE)
       return
     }
-    const checkpoint = synthesizeCheckpoint(NO_FAILURE, run.lastCheckpoint)
+    // The person has yet to say what it is to do: the daemon ended between the task's making and its first message.
+    if (listMessages(this.#db, run.conversationId, { limit: 1 }).length === 0) return
+    const checkpoint = this.#synthesizeCheckpoint(run, NO_FAILURE)
     setMissionState(this.#db, run.id, 'running', { lastCheckpoint: checkpoint })
     this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: false, spendRefused: false, at })
+  }
+
+  #synthesizeCheckpoint({ conversationId, lastCheckpoint: previous }: MissionRun, ending: TurnEnding) {
+    const thread = threadForConversation(this.#db, conversationId)
+    const awaitsHandBack = thread !== undefined && this.#options.awaitsHandBack(thread.id)
+    return synthesizeCheckpoint(ending, { previous, awaitsHandBack })
   }
 
   /** Decides anew on a Mission that waits for the person, who may have answered all that it waited for. */

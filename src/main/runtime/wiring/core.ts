@@ -60,17 +60,17 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
     events,
     log: logTo('approval.event'),
   })
+  if (!db.readOnly) approvals.hydrateApprovalContexts()
   const missionLoop = new MissionLoop({
     db,
     conversationForThread,
     isBusy: threadId => threads.isBusy(threadId),
+    awaitsHandBack: threadId => threads.marksOf(threadId).awaitsHandBack,
     events,
     streams,
     log: logTo('mission.event'),
   })
   bindMissions(missionLoop, events, platform.power)
-  // Only now: a Mission has to hear when the card that it waits for has expired.
-  if (!db.readOnly) approvals.hydrateApprovalContexts()
 
   return {
     ...context,

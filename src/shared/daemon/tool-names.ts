@@ -1,7 +1,12 @@
-/** The tools that the main process serves for the daemon. Their order is the order in which the model is offered them. */
+/** The tools that the main process serves. */
 export const DYNAMIC_TOOLS = [
-  'memory_commit',
+  'create_document',
+  'create_presentation',
+  'create_spreadsheet',
+  'browser',
   'request_browser_takeover',
+  'connector',
+  'memory_commit',
   'list_tasks',
   'read_task',
   'create_task',
@@ -11,11 +16,6 @@ export const DYNAMIC_TOOLS = [
   'commit_task_changes',
   'integrate_task',
   'stop_task',
-  'create_document',
-  'create_presentation',
-  'create_spreadsheet',
-  'browser',
-  'connector',
 ] as const
 export type DynamicToolName = (typeof DYNAMIC_TOOLS)[number]
 

@@ -32,7 +32,8 @@ test.each([
   ['parent', 'create_task', 'served'],
   ['child', 'browser', 'served'],
   ['child', 'create_task', CANNOT_DELEGATE],
-  ['child', 'request_browser_takeover', CANNOT_DELEGATE],
+  // Not called through the dispatcher.
+  ['child', 'request_browser_takeover', 'That coordination action is not available.'],
   ['parent', 'constructor', 'That coordination action is not available.'],
   ['removed', 'memory_commit', 'The task owning this tool call no longer exists.'],
 ])('after a relaunch, the %s task calling %s hears: %s', async (task, tool, text) => {

@@ -4,7 +4,7 @@ import type { DbHandle } from '../../db/index.ts'
 import { mayDelegate } from '../delegation/delegation-rules.ts'
 import { objectValue } from './tool-arguments.ts'
 import { dynamicToolResult, type ToolHandler, type ToolHandlers } from './tool-call.ts'
-import { CAPABILITY_TOOLS } from './tool-sets.ts'
+import { DELEGATION_TOOLS } from './tool-sets.ts'
 
 type ToolRequest = HostRequests['item/tool/call'][0]
 
@@ -57,13 +57,13 @@ export class ToolDispatcher {
 
   #permittedHandler({ threadId, tool }: ToolRequest, conversationId: string): ToolHandler {
     const declared = this.#threadDeclared(threadId, tool)
-    if (CAPABILITY_TOOLS.some(name => name === tool)) {
-      if (!declared) throw new Error(`This task was not given the ${tool} tool.`)
-    } else if (tool !== 'memory_commit' && !(declared && mayDelegate(this.#db, conversationId))) {
+    const delegates = DELEGATION_TOOLS.some(name => name === tool)
+    if (delegates && !(declared && mayDelegate(this.#db, conversationId))) {
       throw new Error('This task cannot delegate. A task created by another task cannot create its own.')
     }
     const handler = this.#handlers.get(tool)
     if (!handler) throw new Error('That coordination action is not available.')
+    if (!declared) throw new Error(`This task was not given the ${tool} tool.`)
     return handler
   }
 

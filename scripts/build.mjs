@@ -81,6 +81,8 @@ async function buildForNode(file, packaged) {
     format: 'esm',
     target: 'node20',
     external: ['better-sqlite3'],
+    // A debugger reads them; Node itself does not, unless it is told to.
+    sourcemap: !packaged,
     // What is imported when it is first needed lies beside the rest, so that no start reads it.
     splitting: true,
     loader: { '.sql': 'text' },

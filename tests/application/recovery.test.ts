@@ -138,6 +138,8 @@ test.each(['/nowhere/chromium', '/bin/false'])(
       const orvo = launchOrvo({ home, env: { ORVO_BROWSER } })
       expect(await orvo.exited).toBe(1)
     }
+    const logged = readFileSync(join(home, 'data/logs/main.log'), 'utf8')
+    expect(logged.match(/"boot.phase.failed"/g)).toHaveLength(3)
     await startOnce(home)
   },
 )

@@ -1,4 +1,5 @@
 import type { Platform } from '../../platform/contract.ts'
+import { flushLogs } from '../log/index.ts'
 import { classifyUserDataLocation, type PathResolver } from '../paths/index.ts'
 import { applyRecoveryChoice, type BootLedger, remedyFor, showRecoveryDialog } from '../recovery/index.ts'
 import { BootFailure } from './phase-runner.ts'
@@ -26,5 +27,6 @@ export async function handleBootFailure(
   const outcome = await applyRecoveryChoice(app, choice, request)
   if (outcome === 'continue') return
   if (outcome === 'relaunch') app.relaunch()
+  await flushLogs()
   await app.exit(outcome === 'relaunch' ? 0 : 1)
 }

@@ -34,8 +34,11 @@ export class LogSink {
   /** Fails when the log's folder cannot be made; records then go on waiting. */
   async init({ file, minLevel = 'info', console = false, ...limits }: LogOptions): Promise<void> {
     await mkdir(dirname(file), { recursive: true, mode: 0o700 })
-    this.#open = { file: new RotatingFile(file, limits), minLevel, console }
+    const open = { file: new RotatingFile(file, limits), minLevel, console: false }
+    this.#open = open
+    // The console has shown these already.
     for (const record of this.#backlog.splice(0)) this.write(record)
+    open.console = console
   }
 
   write(record: LogRecord): void {

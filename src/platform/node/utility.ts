@@ -25,7 +25,8 @@ export function utilityHost(): UtilityHost {
           env: options.env,
           // In a process group of its own, so that Control-C reaches only us and the child is shut down in order.
           detached: true,
-          execArgv: [`--title=${options.title}`],
+          // Opened by SIGUSR1 only, as ours is, which has the standard port.
+          execArgv: [`--title=${options.title}`, '--inspect-port=9230'],
           serialization: 'advanced',
           stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
         }),

@@ -103,3 +103,25 @@ test('an edited message takes back all that was done for it, and the first attem
     ['user', expect.stringContaining('Shell commands from that attempt already ran'), 'Work well.'],
   ])
 })
+
+test('an edited message finds all that came before it, also when the provider has summarized that since', async () => {
+  const { host, threadId, goOn } = await start()
+  const summary = { type: 'compaction', content: 'So far.' }
+  host.model(
+    [call('list_dir', { path: '.' })],
+    [say('Hello.')],
+    [summary, say('Half of it.')],
+    [say('Done.')],
+  )
+  await host.run(threadId, 'Hi.')
+  const { id } = await goOn(await host.run(threadId, 'Work.'))
+  host.model([say('I see.')])
+  await host.run(threadId, 'Work well.', { replaceFromTurnId: id })
+  expect(host.history()).toEqual([
+    ['user', 'Hi.'],
+    ['assistant', 'list_dir'],
+    ['user', 'tool_result'],
+    ['assistant', 'Hello.'],
+    ['user', 'Work well.'],
+  ])
+})

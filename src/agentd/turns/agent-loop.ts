@@ -29,7 +29,8 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
         appendProviderMessage(store, state, message)
       }
     }
-    forgetSummarized(state)
+    const isNewRequest = !turn.continues?.length
+    if (isNewRequest) forgetSummarized(state)
     const blocks = renderAdditionalContext(context).map(text => ({ type: 'text', text }))
     appendProviderInputAfterRecovery(store, state, turn.id, [...blocks, ...providerContentFromParts(input)])
   }

@@ -39,8 +39,8 @@ function withoutFault(
 }
 
 /**
- * Lets go of the turns that the provider's last summary stands for. Called before a turn begins, so that a retry of
- * that turn finds all that came before it.
+ * Lets go of the turns that the provider's last summary stands for. Called before the first turn of a request: when its
+ * message is edited, all turns of the request are taken back, and what came before them is needed again.
  */
 export function forgetSummarized(state: ThreadState): void {
   const turns = byTurn(state)

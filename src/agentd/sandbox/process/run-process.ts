@@ -145,7 +145,8 @@ async function runInto(
   signal?.addEventListener('abort', interrupt)
   if (signal?.aborted) interrupt()
 
-  await Promise.all(output.map(reader => reader && once(reader, 'close')))
+  // Output that cannot be read any more has ended too. The command itself may still run.
+  await Promise.allSettled(output.map(reader => reader && once(reader, 'close')))
   const end = await exited
   hasEnded = true
   timeout.cancel()

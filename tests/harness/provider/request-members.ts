@@ -22,7 +22,7 @@ const BLOCK_MEMBERS: MembersOf<BetaContentBlockParam> = {
   server_tool_use: ['id', 'input', 'name', 'caller'],
   web_search_tool_result: ['tool_use_id', 'content', 'caller'],
   web_fetch_tool_result: ['tool_use_id', 'content', 'caller'],
-  compaction: ['content', 'encrypted_content'],
+  compaction: ['content', 'encrypted_content', 'signature'],
   fallback: ['from', 'to', 'trigger'],
 }
 

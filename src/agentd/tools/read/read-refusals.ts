@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { PathGuardError } from '../../../node/path-guard/path-guard.ts'
+import { BRAND } from '../../../shared/brand.ts'
 import type { ToolResult } from '../../contracts.ts'
 
 export const denialText = (reason: string, path: string): string =>
@@ -14,8 +15,7 @@ export function failure(error: unknown, path: string): ToolResult {
 const WAY_OUT: Record<string, string> =
   process.platform === 'darwin'
     ? {
-        EPERM:
-          ' The person can allow it in System Settings, under Privacy & Security, Files and Folders, for the program that they start Orvo from.',
+        EPERM: ` The person can allow it in System Settings, under Privacy & Security, Files and Folders, for the program that they start ${BRAND.name} from.`,
       }
     : {}
 
@@ -32,7 +32,7 @@ function whyUnread(error: unknown, path: string): string {
       return `${path} does not exist.`
     case 'EACCES':
     case 'EPERM':
-      return `${path} is there, but the system does not let Orvo read it.${WAY_OUT[code] ?? ''}`
+      return `${path} is there, but the system does not let ${BRAND.name} read it.${WAY_OUT[code] ?? ''}`
     default:
       return `Could not read ${path}: ${message}`
   }

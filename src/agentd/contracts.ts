@@ -89,6 +89,13 @@ export interface RunningTurn {
   awaitsPerson: boolean
 }
 
+/** A tool as the model is offered it. */
+export interface ToolDefinition {
+  name: string
+  description: string
+  input_schema: Record<string, unknown>
+}
+
 /** One tool call of a model response. */
 export interface ToolUse {
   id: string

@@ -1,3 +1,5 @@
+import type { ToolDefinition } from '../contracts.ts'
+
 /**
  * The provider caches a request's prefix up to the first changed byte. So every request of a thread must begin with
  * the same bytes: tools and keys in a fixed order, and nothing volatile, such as the time, in a system text. This
@@ -26,13 +28,6 @@ export function assertNoVolatileText(text: string, label: string): void {
         'not in system — putting it here invalidates the prompt cache every turn',
     )
   }
-}
-
-/** A tool as the model is offered it. */
-export interface ToolDefinition {
-  name: string
-  description: string
-  input_schema: Record<string, unknown>
 }
 
 /** A tool that the provider runs itself. */

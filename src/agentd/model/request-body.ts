@@ -3,13 +3,12 @@ import type {
   MessageCreateParamsStreaming,
 } from '@anthropic-ai/sdk/resources/beta/messages'
 import { BETAS, type EffortLevel, MIN_TASK_BUDGET, type ModelRoute } from '../../shared/model-routes.ts'
-import type { ProviderMessage } from '../contracts.ts'
+import type { ProviderMessage, ToolDefinition } from '../contracts.ts'
 import {
   assertNoVolatileText,
   type ServerTool,
   serializeServerTools,
   serializeTools,
-  type ToolDefinition,
 } from './cache-discipline.ts'
 import { repairHistory } from './history-repair.ts'
 

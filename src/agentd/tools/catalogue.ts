@@ -1,5 +1,5 @@
 import type { ExecutionConfig } from '../../shared/daemon/threads.ts'
-import type { ToolDefinition } from '../model/cache-discipline.ts'
+import type { ToolDefinition } from '../contracts.ts'
 import { dynamicToolDefinitions } from './dynamic/dynamic-definitions.ts'
 import { CREATE_ARTIFACT_TOOL, LOCAL_TOOL_DEFINITIONS, REPORT_CHECKPOINT_TOOL } from './local-definitions.ts'
 

@@ -1,4 +1,4 @@
-import type { ToolDefinition } from '../model/cache-discipline.ts'
+import type { ToolDefinition } from '../contracts.ts'
 import { boolean, choice, integer, list, object, string } from './json-schema.ts'
 
 export const CREATE_ARTIFACT_TOOL: ToolDefinition = {

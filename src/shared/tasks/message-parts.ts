@@ -29,7 +29,10 @@ export interface ArtifactRef {
   format: ArtifactFormat
 }
 
-/** Stands in a model request for a file; the main process replaces it with the file's content. */
+/**
+ * Stands in a model request for a file; the main process replaces it with the file's content. The odd name of its type
+ * must stay, because the stored logs of tasks hold it.
+ */
 export interface ArtifactMarker {
   type: 'ostrel_artifact'
   artifact: ArtifactRef

@@ -1,5 +1,5 @@
 import { DYNAMIC_TOOLS, type DynamicToolName } from '../../../shared/daemon/tool-names.ts'
-import type { ToolDefinition } from '../../model/cache-discipline.ts'
+import type { ToolDefinition } from '../../contracts.ts'
 import { boolean, choice, integer, type JsonSchema, list, object, string, uuid } from '../json-schema.ts'
 import { BROWSER_ACTIONS, DYNAMIC_TOOL_SPECS } from './dynamic-tool-specs.ts'
 import { DOCUMENT_SCHEMA, PRESENTATION_SCHEMA, SPREADSHEET_SCHEMA } from './office-definitions.ts'

@@ -83,6 +83,12 @@ function webSentence({ tool, input }: ItemOf<'webResearch'>): string {
 }
 
 function localSentence({ tool, paths: [path] }: ItemOf<'localToolCall'>): string {
-  if (tool === 'read_file') return path ? `Reading ${basename(path)}` : 'Reading a file'
-  return tool === 'list_dir' ? 'Looking through the folder' : 'Searching the folder'
+  switch (tool) {
+    case 'read_file':
+      return path ? `Reading ${basename(path)}` : 'Reading a file'
+    case 'list_dir':
+      return 'Looking through the folder'
+    case 'search':
+      return 'Searching the folder'
+  }
 }

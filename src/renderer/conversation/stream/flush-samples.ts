@@ -2,7 +2,7 @@ const MAX_SAMPLES = 10_000
 
 const probe = globalThis as { __ostrelCollectFlushSamples?: boolean; __ostrelFlushSamples?: number[] }
 
-/** Runs a flush of the stream store, and records its duration while a benchmark has set the flag above. */
+/** Runs a flush of the stream store. To see how long each takes, set the first flag above in the developer tools. */
 export function sampleFlush(publish: () => void): void {
   const started = performance.now()
   publish()

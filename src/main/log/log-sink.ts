@@ -68,7 +68,7 @@ function encode(value: LogRecord | LogFields): string {
   }
 }
 
-function echo({ level, scope, event, fields = {} }: LogRecord): void {
+function echo({ level, scope, event, fields = {}, err }: LogRecord): void {
   const stream = level === 'warn' || level === 'error' ? process.stderr : process.stdout
-  stream.write(`[${scope}] ${event} ${encode(fields)}\n`)
+  stream.write(`[${scope}] ${event} ${encode(fields)}${err ? ` ${err.message}` : ''}\n`)
 }

@@ -7,6 +7,7 @@ import { PhaseRunner } from './boot/phase-runner.ts'
 import { Shutdown } from './boot/shutdown.ts'
 import { createLogger, flushLogs, type LogFields, MAIN_EVENTS, redact } from './log/index.ts'
 import { PathResolver, resolveChannel, resolveUserData } from './paths/index.ts'
+import { requestReadOnlyStart } from './recovery/index.ts'
 import {
   createAppUrlCheck,
   createSenderValidator,
@@ -86,6 +87,10 @@ try {
   })
   shutdown.steps = shutdownSteps
   runtime.onPurgeRequested(() => shutdown.purge())
+  runtime.onRestartRequested(readOnly => {
+    if (readOnly) requestReadOnlyStart()
+    shutdown.restart()
+  })
   runtime.updater.onInstallIntent(expected => shutdown.expectUpdate(expected))
   links.flush()
   await finish()

@@ -19,6 +19,12 @@ export interface RuntimeHealth {
   message: string | null
 }
 
+/** Why the person's data cannot be used as usual, and what a restart can do about it. */
+export interface StorageNotice {
+  message: string
+  remedy: 'try-again' | 'open-read-only'
+}
+
 export type RuntimeName = 'agentd' | 'office' | 'browser-cli'
 export interface RuntimeStatus {
   name: RuntimeName

@@ -1,11 +1,27 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import {
+  closeSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { appendMessage, closeDb, openDb, startConversation } from '../../src/main/db/index.ts'
+import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../src/shared/identifiers.ts'
+import type { MessagePart } from '../../src/shared/tasks/message-parts.ts'
 import { copyBuild } from '../harness/built-files.ts'
 import { INTERFACE, launchOrvo, type OrvoProcess, startOrvo, successorIn } from '../harness/orvo.ts'
 import { untilReady } from '../harness/page/interface.ts'
+import { completeFirstRun } from '../harness/ready-orvo.ts'
 import { tempFolder } from '../harness/temp-folder.ts'
 
 const ALL = ['Quit', 'Set data aside and restart', 'Open read-only', 'Copy diagnostics']
@@ -18,6 +34,7 @@ function newHome(): string {
 
 /** Leaves a data folder as a person's is. */
 async function startOnce(home: string): Promise<void> {
+  completeFirstRun(join(home, 'data'))
   const orvo = await startOrvo({ home })
   await untilReady(orvo.page)
   expect(await orvo.quit()).toBe(0)
@@ -97,6 +114,7 @@ test('what can be read again opens in a window, and nothing is written to it', a
 test('a failed migration puts the old database back and shows it', async () => {
   const home = newHome()
   await startOnce(home)
+  storeTask(home)
   // As if an update brought the last migrations anew; their tables are in the way.
   const database = join(home, 'data/app.sqlite')
   const db = new Database(database)
@@ -106,7 +124,8 @@ test('a failed migration puts the old database back and shows it', async () => {
 
   const orvo = await startOrvo({ home })
   onTestFinished(orvo.end)
-  await untilReady(orvo.page)
+  await tasksIn(orvo.page).getByText('Bread').waitFor()
+  await orvo.page.getByText('An update to the local database did not finish.').waitFor()
   expect(orvo.printed()).toContain('restored-from-backup')
   expect(readFileSync(database).length).toBe(before.length)
 })
@@ -164,6 +183,65 @@ test('a database that has lost its content is damaged, not new', async () => {
   expect(await press(launch(home), 'Quit', ALL)).toContain('It looks damaged.')
 })
 
+/** Leaves a task called "Bread" with one message. */
+function storeTask(home: string): void {
+  const db = openDb({ path: join(home, 'data/app.sqlite') })
+  const [id, threadId] = [randomUUID(), randomUUID()]
+  const people = {
+    userEntityId: LOCAL_USER_ID,
+    agentEntityId: LOCAL_AGENT_ID,
+    createdByEntityId: LOCAL_USER_ID,
+  }
+  startConversation(db, { id, threadId, title: 'Bread', cwd: home, ...people })
+  const parts: MessagePart[] = [{ v: 1, type: 'text', text: 'How long does it rise?' }]
+  appendMessage(db, { conversationId: id, authorId: LOCAL_USER_ID, parts })
+  closeDb(db)
+}
+
+/** Overwrites a page of a table; a small table has no other. */
+function damage(home: string, table: string): void {
+  const path = join(home, 'data/app.sqlite')
+  const db = openDb({ path })
+  const { rootpage } = db.prepare('SELECT rootpage FROM sqlite_schema WHERE name = ?').get(table) ?? {}
+  const pageBytes = Number(db.prepare('PRAGMA page_size').get()?.page_size)
+  closeDb(db)
+  const file = openSync(path, 'r+')
+  writeSync(file, Buffer.alloc(pageBytes, 'x'), 0, pageBytes, (Number(rootpage) - 1) * pageBytes)
+  closeSync(file)
+}
+
+const DAMAGED_READ_ONLY = 'Orvo opened your data read-only, so nothing can be changed. It looks damaged.'
+const tasksIn = (page: Page) => page.getByRole('navigation', { name: 'Tasks' })
+
+test('damage that shows only at work hides no task, and the data can be opened read-only', async () => {
+  const home = newHome()
+  await startOnce(home)
+  storeTask(home)
+  damage(home, 'messages')
+  const orvo = await startOrvo({ home })
+  onTestFinished(orvo.end)
+  await tasksIn(orvo.page).getByText('Bread').waitFor()
+  await orvo.page.getByText('Part of your data is damaged and cannot be read.').waitFor()
+  await orvo.page.getByRole('button', { name: 'Open read-only' }).click()
+  expect(await orvo.exited).toBe(0)
+  const successor = await successorIn(home)
+  onTestFinished(successor.end)
+  await successor.page.getByText(DAMAGED_READ_ONLY).waitFor()
+  await tasksIn(successor.page).getByText('Bread').waitFor()
+})
+
+test('damage to the list of tasks is found at the start', async () => {
+  const home = newHome()
+  await startOnce(home)
+  storeTask(home)
+  damage(home, 'queued_turns')
+  const orvo = launch(home)
+  expect(await press(orvo, 'Open read-only', ALL)).toContain('It looks damaged.')
+  const page = await orvo.pageAt(INTERFACE)
+  await tasksIn(page).getByText('Bread').waitFor()
+  await page.getByText(DAMAGED_READ_ONLY).waitFor()
+})
+
 test('damaged settings and a damaged ledger cost a person nothing but what was damaged', async () => {
   const home = newHome()
   const settings = join(home, 'data/settings.json')
@@ -213,7 +291,7 @@ test('on a full disk a person can still read what they have', async ({ skip }) =
     /^The local database could not be opened. There is no space left on the disk./,
   )
   const page = await orvo.pageAt(INTERFACE)
-  await page.getByRole('main').waitFor()
+  await page.getByText('nothing can be changed. There is no space left on the disk.').waitFor()
   expect(await orvo.quit()).toBe(0)
 
   rmSync(join(data, 'film'))

@@ -2,7 +2,9 @@ import { existsSync, readdirSync, statSync } from 'node:fs'
 import {
   APP_MIGRATIONS,
   closeDb,
+  coverUnreadableTables,
   type DbHandle,
+  damagedTables,
   ENTITY_MIGRATIONS,
   type EntityStores,
   type MigrationResult,
@@ -11,13 +13,23 @@ import {
 } from '../db/index.ts'
 import { createLogger, MAIN_EVENTS } from '../log/index.ts'
 import type { PathResolver } from '../paths/index.ts'
-import { enterDegradedMode } from '../recovery/index.ts'
+import {
+  type BootFailureCode,
+  enterDegradedMode,
+  takeReadOnlyRequest,
+  whyReadOnly,
+} from '../recovery/index.ts'
 import { BootFailure, type PhaseRunner } from './phase-runner.ts'
 
 const APP_CHAIN = { migrations: APP_MIGRATIONS, ledgerTable: 'schema_migrations' }
 const ENTITY_CHAIN = { migrations: ENTITY_MIGRATIONS, ledgerTable: 'entity_schema_migrations' }
 
 const log = createLogger('boot')
+
+export interface OpenedDatabases extends EntityStores {
+  /** Why nothing can be written to them: a sentence for the person. */
+  readOnlyReason?: string
+}
 
 /**
  * Opens the databases and brings them up to date. Where that fails, `recover` asks the person, and settles only when
@@ -27,10 +39,18 @@ export async function bootDatabases(
   phases: PhaseRunner,
   paths: PathResolver,
   recover: (failure: BootFailure) => Promise<void>,
-): Promise<EntityStores> {
+): Promise<OpenedDatabases> {
   // Where the library itself does not load, nothing can be read either.
   await phases.run('db-open', 'db-corrupt', () => closeDb(openDb({ path: ':memory:' })))
   const degradable = true
+  const readOnly = (code: BootFailureCode, cause?: unknown) => ({
+    ...openDatabases(paths, { readOnly: true }),
+    readOnlyReason: whyReadOnly({ code, cause }),
+  })
+  if (takeReadOnlyRequest()) {
+    enterDegradedMode('database-corrupt')
+    return phases.run('db-open', 'db-corrupt', () => readOnly('db-corrupt'))
+  }
   try {
     const db = await phases.run('db-open', 'db-corrupt', () => openDatabases(paths), { degradable })
     const migrate = () => migrateDatabases(db, paths)
@@ -38,7 +58,7 @@ export async function bootDatabases(
   } catch (failure) {
     if (!(failure instanceof BootFailure && failure.degradable)) throw failure
     await recover(failure)
-    return phases.run(failure.phase, 'db-corrupt', () => openDatabases(paths, { readOnly: true }))
+    return phases.run(failure.phase, 'db-corrupt', () => readOnly(failure.code, failure.cause))
   }
 }
 
@@ -50,9 +70,9 @@ export function closeDatabases({ app, entities }: EntityStores): void {
 function openDatabases(paths: PathResolver, { readOnly = false } = {}): EntityStores {
   const { appDb, entitiesDb } = paths
   if (!readOnly) refuseEmptied(paths)
-  const app = openChecked(appDb, APP_CHAIN.ledgerTable, readOnly)
+  const app = openChecked(appDb, APP_CHAIN, readOnly)
   try {
-    return { app, entities: openChecked(entitiesDb, ENTITY_CHAIN.ledgerTable, readOnly) }
+    return { app, entities: openChecked(entitiesDb, ENTITY_CHAIN, readOnly) }
   } catch (error) {
     closeDb(app)
     throw error
@@ -67,12 +87,18 @@ function refuseEmptied({ appDb, entitiesDb, rollouts, backups }: PathResolver): 
   }
 }
 
-/** Opens a database and reads from it: SQLite notices a damaged file only at the first read. */
-function openChecked(path: string, ledgerTable: string, readOnly: boolean): DbHandle {
+/** Opens a database that is whole, or makes what is left of it readable: SQLite notices damage only as it reads. */
+function openChecked(path: string, chain: typeof APP_CHAIN, readOnly: boolean): DbHandle {
   const db = openDb({ path, readOnly })
   try {
-    // A new database is empty; one that is only read from must have something to read.
-    db.all(`SELECT 1 FROM ${readOnly ? ledgerTable : 'sqlite_schema'}`)
+    if (readOnly) {
+      // A new database is empty; one that is only read from must have something to read.
+      db.all(`SELECT 1 FROM ${chain.ledgerTable}`)
+      coverUnreadableTables(db, chain)
+      return db
+    }
+    const damaged = damagedTables(db)
+    if (damaged.length > 0) throw new Error(`${path} has damaged pages in ${damaged.join(', ')}`)
     return db
   } catch (error) {
     closeDb(db)
@@ -81,7 +107,7 @@ function openChecked(path: string, ledgerTable: string, readOnly: boolean): DbHa
 }
 
 /** Returns the databases as they can be used from now on. */
-function migrateDatabases(db: EntityStores, paths: PathResolver): EntityStores {
+function migrateDatabases(db: EntityStores, paths: PathResolver): OpenedDatabases {
   const backupsDir = paths.backups
   const app = refuseForeign(runMigrations({ db: db.app, ...APP_CHAIN, backupsDir }))
   const entities = refuseForeign(runMigrations({ db: db.entities, ...ENTITY_CHAIN, backupsDir }))
@@ -93,14 +119,15 @@ function migrateDatabases(db: EntityStores, paths: PathResolver): EntityStores {
     restored,
   })
   const failed = [app, entities].filter(result => result.degradedReadOnly)
-  if (failed.length === 0) return db
+  const [first] = failed
+  if (!first) return db
 
   for (const { error } of failed) log.error('boot.migration_failed', new Error(error))
   closeDatabases(db)
   try {
     const readable = openDatabases(paths, { readOnly: true })
     enterDegradedMode(restored ? 'restored-from-backup' : 'migration-failed')
-    return readable
+    return { ...readable, readOnlyReason: whyReadOnly({ code: 'db-migration-failed', cause: first.cause }) }
   } catch (error) {
     // Not degradable: opening read-only has just failed too, so it is not offered again.
     throw new BootFailure('db-migrate', restored ? 'db-migration-failed' : 'db-corrupt', error)

@@ -45,6 +45,12 @@ export class Shutdown {
     await this.#platform.app.exit(0)
   }
 
+  /** Ends the application in good order, and starts it anew. */
+  restart(): void {
+    this.#platform.app.relaunch()
+    void this.quit()
+  }
+
   /** Deletes all local data and starts anew. */
   purge(): void {
     if (!this.isQuitting) this.#purged ??= this.#runPurge()

@@ -1,6 +1,8 @@
 export { BootLedger } from './boot-ledger.ts'
 export { buildDiagnostics } from './diagnostics.ts'
+export { requestReadOnlyStart, takeReadOnlyRequest } from './read-only-start.ts'
 export { applyRecoveryChoice, enterDegradedMode } from './recovery-choice.ts'
 export { showRecoveryDialog } from './recovery-dialog.ts'
 export type { BootFailureCode } from './recovery-request.ts'
+export { whyReadOnly } from './recovery-text.ts'
 export { remedyFor } from './remedy.ts'

@@ -1,6 +1,9 @@
 import { BRAND } from '../../shared/brand.ts'
-import { canRollBack, type RecoveryRequest } from './recovery-request.ts'
+import { type BootFailureCode, canRollBack, type RecoveryRequest } from './recovery-request.ts'
 import { remedyFor } from './remedy.ts'
+
+const UPDATE_FAILED = 'An update to the local database did not finish.'
+const LOOKS_DAMAGED = 'It looks damaged.'
 
 /** What the recovery dialog tells the person, and what each way out will do. */
 export function recoveryDetail(request: RecoveryRequest): string {
@@ -25,6 +28,12 @@ export function recoveryDetail(request: RecoveryRequest): string {
   return paragraphs.join('\n\n')
 }
 
+/** Why the databases can only be read from. It follows the sentence that says so. */
+export function whyReadOnly({ code, cause }: { code: BootFailureCode; cause?: unknown }): string {
+  const failed = code === 'db-migration-failed' ? UPDATE_FAILED : LOOKS_DAMAGED
+  return remedyFor(cause) ?? failed
+}
+
 function describe(request: RecoveryRequest): string {
   const remedy = remedyFor(request.error.cause)
   return remedy ? `${whatFailed(request)} ${remedy}` : whatIsWrong(request)
@@ -37,7 +46,7 @@ function whatFailed({ code, phase }: RecoveryRequest): string {
     case 'db-corrupt':
       return 'The local database could not be opened.'
     case 'db-migration-failed':
-      return 'An update to the local database did not finish.'
+      return UPDATE_FAILED
     case 'window-create-failed':
       return 'The main window could not be created.'
     default:
@@ -53,7 +62,7 @@ function whatIsWrong(request: RecoveryRequest): string {
     case 'folder-foreign':
       return `The folder named for your data already holds files that are not ${BRAND.name}’s. Nothing in it has been changed. Name an empty folder instead.`
     case 'db-corrupt':
-      return `${whatFailed(request)} It looks damaged.`
+      return `${whatFailed(request)} ${LOOKS_DAMAGED}`
     case 'db-migration-failed':
       // A degradable failure stopped before the snapshot was restored, so the text must not say that it was.
       return degradable

@@ -39,6 +39,7 @@ export class MainRuntime {
   readonly #retention: RetentionService
   readonly #remoteDeletion: RemoteDeletion
   #purgeHandler = () => {}
+  #restartHandler = (_readOnly: boolean) => {}
 
   constructor(context: BootContext) {
     const { platform, paths, settings, appInfo } = context
@@ -100,6 +101,11 @@ export class MainRuntime {
     return { busy: reason !== null, reason }
   }
 
+  /** Who starts the application anew, for a person whose data cannot be used as usual. */
+  onRestartRequested(restart: (readOnly: boolean) => void): void {
+    this.#restartHandler = restart
+  }
+
   #workInFlight(): string | null {
     const { db, threads, approvals } = this.#core
     const { office, browsers } = this.#capabilities
@@ -137,15 +143,34 @@ export class MainRuntime {
   }
 
   #facades(): Services {
-    const { db, platform, paths, settings, appInfo, devFixtures, credentials, threads, approvals } =
-      this.#core
+    const {
+      db,
+      readOnlyReason,
+      platform,
+      paths,
+      settings,
+      appInfo,
+      devFixtures,
+      credentials,
+      threads,
+      approvals,
+    } = this.#core
     const { artifacts, documentEngine, browsers, connectors } = this.#capabilities
     const { link, model } = this.#daemon
     const { dialogs } = platform
     return {
       ...credentials.services(model.client),
       ...this.#tasks.facades,
-      system: systemFacade({ appInfo, link, documentEngine, dialogs, devFixtures }),
+      system: systemFacade({
+        appInfo,
+        link,
+        documentEngine,
+        dialogs,
+        devFixtures,
+        db,
+        readOnlyReason,
+        restart: readOnly => this.#restartHandler(readOnly),
+      }),
       approvals: approvals.service,
       artifacts: artifactsFacade({ db, artifacts, platform, devFixtures }),
       browser: browsers.facade,

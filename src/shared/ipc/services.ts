@@ -13,6 +13,7 @@ import type {
   RuntimeHealth,
   RuntimeName,
   RuntimeStatus,
+  StorageNotice,
   UpdateState,
 } from '../application.ts'
 import type { BrowserActionResult, BrowserFindResult, BrowserState, PersonBrowserAction } from '../browser.ts'
@@ -66,6 +67,8 @@ export interface SystemService {
   runtimeStatuses(): Promise<RuntimeStatus[]>
   runtimeHealth(): Promise<RuntimeHealth>
   retryRuntime(): Promise<RuntimeHealth>
+  storageNotice(): Promise<StorageNotice | null>
+  restart(options: { readOnly: boolean }): Promise<void>
   onRuntimeProgress(listener: Listener<RuntimeStatus>): Unsubscribe
   onRuntimeHealth(listener: Listener<RuntimeHealth>): Unsubscribe
 }

@@ -31,6 +31,8 @@ export interface MigrationResult {
   /** The backup that took the database's place. The handle is closed then. */
   restoredFrom?: string
   error?: string
+  /** What was thrown. */
+  cause?: unknown
 }
 
 export interface MigrationOptions {
@@ -79,7 +81,7 @@ export function runMigrations(options: MigrationOptions): MigrationResult {
     }
     return { applied, backupPath, degradedReadOnly: false }
   } catch (failure) {
-    const result = { applied, backupPath, degradedReadOnly: true, error: errMessage(failure) }
+    const result = { applied, backupPath, degradedReadOnly: true, error: errMessage(failure), cause: failure }
     if (backupPath === null || !existsSync(backupPath)) return result
     closeDb(db)
     restoreBackup(db.path, backupPath)

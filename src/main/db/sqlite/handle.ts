@@ -16,6 +16,8 @@ export interface DbHandle {
   readonly path: string
   readonly readOnly: boolean
   readonly closed: boolean
+  /** Whether a statement has met a damaged page. */
+  readonly damaged: boolean
   /** Runs every statement of a script. */
   exec(sql: string): void
   all(sql: string, ...parameters: SqlValue[]): Row[]
@@ -47,11 +49,20 @@ export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenO
     throw error
   }
 
+  let damaged = false
+  const noticingDamage = <T>(work: () => T): T => {
+    try {
+      return work()
+    } catch (error) {
+      damaged ||= String((error as { code?: unknown }).code).startsWith('SQLITE_CORRUPT')
+      throw error
+    }
+  }
   const statements = new Map<string, Statement>()
   const prepare = (sql: string): Statement => {
     let statement = statements.get(sql)
     if (!statement) {
-      statement = bindingPlainValues(connection.prepare<SqlValue[], Row>(sql))
+      statement = bindingPlainValues(connection.prepare<SqlValue[], Row>(sql), noticingDamage)
       statements.set(sql, statement)
     }
     return statement
@@ -62,8 +73,11 @@ export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenO
     get closed() {
       return !connection.open
     },
+    get damaged() {
+      return damaged
+    },
     exec(sql) {
-      connection.exec(sql)
+      noticingDamage(() => connection.exec(sql))
     },
     all: (sql, ...parameters) => prepare(sql).all(...parameters),
     prepare,
@@ -131,17 +145,20 @@ export function transaction<T>(
 }
 
 /** Refuses lists and objects as parameters: the library would spread them over several placeholders. */
-function bindingPlainValues(statement: Database.Statement<SqlValue[], Row>): Statement {
+function bindingPlainValues(
+  statement: Database.Statement<SqlValue[], Row>,
+  run: <T>(work: () => T) => T,
+): Statement {
   const plain = (parameters: SqlValue[]): SqlValue[] => {
     const other = parameters.find(value => typeof value === 'object' && value !== null)
     if (other !== undefined) throw new TypeError('db: a parameter is neither a number, a text nor null')
     return parameters
   }
   return {
-    all: (...parameters) => statement.all(...plain(parameters)),
-    get: (...parameters) => statement.get(...plain(parameters)),
+    all: (...parameters) => run(() => statement.all(...plain(parameters))),
+    get: (...parameters) => run(() => statement.get(...plain(parameters))),
     run(...parameters) {
-      const { changes, lastInsertRowid } = statement.run(...plain(parameters))
+      const { changes, lastInsertRowid } = run(() => statement.run(...plain(parameters)))
       return { changes, lastInsertRowid: Number(lastInsertRowid) }
     },
   }

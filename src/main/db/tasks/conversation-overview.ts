@@ -2,7 +2,7 @@ import { LOCAL_AGENT_ID } from '../../../shared/identifiers.ts'
 import { EFFORT_LEVELS } from '../../../shared/model-routes.ts'
 import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { decodeJsonColumn, optEnum, optText, reqInt, reqText } from '../sqlite/columns.ts'
-import type { DbHandle } from '../sqlite/handle.ts'
+import type { DbHandle, Row } from '../sqlite/handle.ts'
 import { messagePartsSchema } from './stored-message-parts.ts'
 import { MODEL_ALIASES, type ThreadRecord } from './threads.ts'
 
@@ -14,19 +14,28 @@ export interface ConversationOverview {
   queuedTurns: number
 }
 
+const NEWEST_PARTS =
+  'SELECT parts FROM messages WHERE conversation_id = task.id ORDER BY sequence DESC LIMIT 1'
+
 /** One narrow query in place of three whole records: the interface lists its tasks again at every change. */
 export function conversationOverview(db: DbHandle, conversationId: string): ConversationOverview {
-  const row =
+  const read = (newestParts: string) =>
     db
       .prepare(
-        `SELECT threads.id, cwd, threads.model_alias, threads.effort,
-         (SELECT parts FROM messages WHERE conversation_id = task.id ORDER BY sequence DESC LIMIT 1) AS parts,
+        `SELECT threads.id, cwd, threads.model_alias, threads.effort, (${newestParts}) AS parts,
          (SELECT count(*) FROM queued_turns WHERE thread_id = threads.id) AS queued
        FROM (SELECT ? AS id) AS task
        LEFT JOIN conversation_members AS agent ON agent.conversation_id = task.id AND agent.entity_id = ?
        LEFT JOIN threads ON threads.id = agent.thread_id`,
       )
       .get(conversationId, LOCAL_AGENT_ID) ?? {}
+  let row: Row
+  try {
+    row = read(NEWEST_PARTS)
+  } catch {
+    // A message that cannot be read must not hide its task, and with it the whole list.
+    row = read('NULL')
+  }
   const id = optText(row, 'id')
   return {
     thread:

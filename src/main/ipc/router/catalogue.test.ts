@@ -7,7 +7,7 @@ const CATALOGUE = {
     public: `system.info system.serviceNotice system.documentEngine system.runtimeHealth
       auth.session auth.byoKey.status account.status settings.get savedTasks.list savedTasks.runs
       audio.status updates.state usage.window`,
-    local: `system.runtimes.status settings.appearance.get settings.appearance.cssRadiance
+    local: `system.storageNotice system.runtimes.status settings.appearance.get settings.appearance.cssRadiance
       settings.diagnostics settings.privacy.channels
       conversations.list conversations.search conversations.get
       threads.list threads.get threads.items threads.queue
@@ -19,7 +19,7 @@ const CATALOGUE = {
     public: `auth.byoKey.set auth.byoKey.clear auth.byoKey.testConnection
       auth.requestCode auth.verifyCode auth.beginOAuth auth.completeOAuth
       account.refresh settings.update audio.setApiKey audio.clearApiKey audio.testConnection`,
-    local: `system.chooseWorkspace system.runtimeRetry system.runtimes.ensure
+    local: `system.restart system.chooseWorkspace system.runtimeRetry system.runtimes.ensure
       account.requestSignIn account.pollSignIn account.signOut settings.appearance.set
       conversations.create conversations.rename conversations.archive conversations.exportMarkdown
       conversations.delete
@@ -47,13 +47,13 @@ const GUARDS: Record<string, string> = {
   'Signing in is not available in this build. Use your own provider key instead.': 'account',
 }
 
-test('the page finds 108 procedures, each of its kind and behind its guard', async () => {
+test('the page finds 110 procedures, each of its kind and behind its guard', async () => {
   const expected = Object.entries(CATALOGUE).flatMap(([type, guards]) =>
     Object.entries(guards).flatMap(([guard, paths]) =>
       paths.split(/\s+/).map(path => `${path} ${type} ${guard}`),
     ),
   )
-  expect(expected).toHaveLength(108)
+  expect(expected).toHaveLength(110)
 
   const { call } = openRouter('')
   const found = catalogue.map(async ({ path, type }) => {

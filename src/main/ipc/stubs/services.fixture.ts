@@ -48,6 +48,8 @@ export function createServicesStub(): Services {
       runtimeStatuses: async () => [],
       runtimeHealth: async () => HEALTHY,
       retryRuntime: async () => HEALTHY,
+      storageNotice: async () => null,
+      restart: async () => {},
       onRuntimeProgress: silent,
       onRuntimeHealth: silent,
     },

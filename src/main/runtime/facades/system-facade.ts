@@ -2,6 +2,8 @@ import { basename } from 'node:path'
 import type { Dialogs } from '../../../platform/contract.ts'
 import type { AppInfo, RuntimeName, RuntimeStatus } from '../../../shared/application.ts'
 import type { SystemService } from '../../../shared/ipc/services.ts'
+import { DAMAGED, READ_ONLY } from '../../../shared/ipc/storage-failures.ts'
+import type { DbHandle } from '../../db/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { resolveWorkspace } from '../tasks/workspace-folder.ts'
 import type { DocumentEngine } from '../tools/office/document-engine.ts'
@@ -12,11 +14,15 @@ export interface SystemFacadeOptions {
   documentEngine: DocumentEngine
   dialogs: Dialogs
   devFixtures: boolean
+  db: DbHandle
+  /** Why nothing can be written to the databases: a sentence for the person. */
+  readOnlyReason?: string
+  restart: (readOnly: boolean) => void
 }
 
 /** The application itself, and whether the programs behind it answer. */
 export function systemFacade(options: SystemFacadeOptions): SystemService {
-  const { appInfo, link, documentEngine, dialogs, devFixtures } = options
+  const { appInfo, link, documentEngine, dialogs, devFixtures, db, readOnlyReason = '', restart } = options
 
   /** Only the daemon is a runtime of ours, and it comes with the application: nothing is ever downloaded. */
   function statusOf(name: RuntimeName, whileDown: string): RuntimeStatus {
@@ -49,6 +55,11 @@ export function systemFacade(options: SystemFacadeOptions): SystemService {
     documentEngine: () => documentEngine.status(),
     runtimeHealth: async () => link.health.current,
     retryRuntime: () => link.retryRuntimeStart(),
+    async storageNotice() {
+      if (db.readOnly) return { message: `${READ_ONLY} ${readOnlyReason}`, remedy: 'try-again' }
+      return db.damaged ? { message: DAMAGED, remedy: 'open-read-only' } : null
+    },
+    restart: async ({ readOnly }) => restart(readOnly),
     onRuntimeHealth: listener => link.health.onChange(listener),
   }
 }

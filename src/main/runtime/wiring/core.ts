@@ -22,8 +22,8 @@ export interface BootContext {
     'dialogs' | 'notices' | 'outside' | 'power' | 'profiles' | 'secrets' | 'updates' | 'utility'
   >
   paths: PathResolver
-  /** Read-only when they could not be opened for writing. */
-  db: EntityStores
+  /** Read-only when they could not be opened for writing; the reason is a sentence for the person. */
+  db: EntityStores & { readOnlyReason?: string }
   settings: SettingsStore
   windowRegistry: WindowRegistry
   /** The daemon's built entry. */
@@ -75,6 +75,7 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
   return {
     ...context,
     db,
+    readOnlyReason: context.db.readOnlyReason,
     settingsView,
     devFixtures,
     credentials,

@@ -5,6 +5,7 @@ import { SidebarProvider, useSidebar } from '../../foundation/kit/sidebar/sideba
 import { FloatingSidebarToggle } from './floating-sidebar-toggle.tsx'
 import { RuntimeHealthBanner } from './runtime-health-banner.tsx'
 import { SidebarResizeHandle } from './sidebar-resize-handle.tsx'
+import { StorageBanner } from './storage-banner.tsx'
 import { useSidebarShortcut } from './use-sidebar-shortcut.ts'
 import { useSidebarWidth } from './use-sidebar-width.ts'
 import { useDesktopChrome } from './window-chrome.ts'
@@ -43,6 +44,7 @@ function AppShellBody({ resizeHandle, children }: { resizeHandle: ReactNode; chi
       {/* The gutter around the sheet drags the window. */}
       <div id="app-content" className={cn('flex min-w-0 flex-1 md:window-drag md:p-2', open && 'md:pl-0')}>
         <div className="window-no-drag flex min-w-0 flex-1 flex-col">
+          <StorageBanner />
           <RuntimeHealthBanner />
           <SidebarInset className="min-h-0 bg-transparent md:z-10">
             <ContentCard>{children}</ContentCard>

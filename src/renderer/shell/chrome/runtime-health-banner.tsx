@@ -2,8 +2,8 @@ import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { RuntimeHealth } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
-import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
 import { followPath, hasBridge, mutatePath } from '../../foundation/link/index.ts'
+import { ShellBanner } from './shell-banner.tsx'
 
 const HEALTH_RESUBSCRIBE_MS = 5000
 
@@ -30,24 +30,8 @@ export function RuntimeHealthBanner() {
 
   if (health?.state !== 'failed') return null
   return (
-    <div
-      role="alert"
-      className="mb-2 flex shrink-0 items-center justify-center gap-3 rounded-lg bg-destructive/8 px-3 py-2"
-    >
-      <p className="font-medium text-destructive text-ui">
-        {BRAND.name} isn’t running. Retry, or relaunch the app.
-      </p>
-      <BusyButton
-        variant="outline"
-        size="sm"
-        shape="pill"
-        className="text-xs"
-        onClick={() => retry.mutate()}
-        busy={retry.isPending}
-        busyLabel="Retrying…"
-      >
-        Retry
-      </BusyButton>
-    </div>
+    <ShellBanner label="Retry" busyLabel="Retrying…" busy={retry.isPending} onPress={() => retry.mutate()}>
+      {BRAND.name} isn’t running. Retry, or relaunch the app.
+    </ShellBanner>
   )
 }

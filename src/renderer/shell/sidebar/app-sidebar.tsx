@@ -3,6 +3,7 @@ import { memo } from 'react'
 import { useNavigate } from 'react-router'
 import { Button, type ButtonProps } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
+import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { Kbd } from '../../foundation/kit/feedback/kbd.tsx'
 import { EdgeFade } from '../../foundation/kit/sections/edge-fade.tsx'
 import { Sidebar } from '../../foundation/kit/sidebar/sidebar.tsx'
@@ -26,7 +27,7 @@ interface AppSidebarProps {
 export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppSidebarProps) {
   const destinations = useDestinations()
   const navigate = useNavigate()
-  const tasks = useTaskList()
+  const { tasks, error, refetch } = useTaskList()
   const openId = useOpenTaskId()
   const workspacePath = tasks?.find(({ id }) => id === openId)?.workspacePath ?? undefined
 
@@ -54,6 +55,14 @@ export const AppSidebar = memo(function AppSidebar({ onSearch, onNewTask }: AppS
           </SidebarHeader>
           <SidebarContent className="scroll-pt-3 scroll-pb-7">
             <EdgeFade edge="top" className="z-10 -mb-3 h-3 shrink-0 from-ground" />
+            {error && (
+              <ErrorBanner
+                title="Your tasks could not be loaded."
+                reason={error.message}
+                onRetry={refetch}
+                className="mx-2 mt-3"
+              />
+            )}
             {tasks && <TaskGroups tasks={tasks} openId={openId} navigate={navigate} />}
             {/* There is no scroll bar here: that the last row fades out is the sign that more follow. */}
             <EdgeFade edge="bottom" className="mt-auto h-6 shrink-0 from-ground" />

@@ -1,14 +1,13 @@
 import { useQuery } from '@tanstack/react-query'
 import { isWorking } from '../../../shared/daemon/threads.ts'
-import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import { procedureQuery } from '../../foundation/link/index.ts'
 
 const BUSY_REFRESH_MS = 2000
 const IDLE_REFRESH_MS = 30_000
 
-/** The tasks with the newest activity, without the archived ones. Undefined until they could be read. */
-export function useTaskList(): readonly ConversationSummary[] | undefined {
-  const { data, isLoading, isLoadingError } = useQuery({
+/** The tasks with the newest activity, without the archived ones. There is an error only while none could be read. */
+export function useTaskList() {
+  const { data, error, refetch } = useQuery({
     ...procedureQuery('conversations.list', {
       projectId: null,
       includeArchived: false,
@@ -18,5 +17,5 @@ export function useTaskList(): readonly ConversationSummary[] | undefined {
     refetchInterval: ({ state }) =>
       state.data?.items.some(task => isWorking(task.status)) ? BUSY_REFRESH_MS : IDLE_REFRESH_MS,
   })
-  return isLoading || isLoadingError ? undefined : (data?.items ?? [])
+  return { tasks: data?.items, error: data ? null : error, refetch }
 }

@@ -21,6 +21,11 @@ export const systemRouter = router({
   ),
   runtimeRetry: localProcedure.mutation(({ ctx }) => ctx.services.system.retryRuntime()),
 
+  storageNotice: localProcedure.query(({ ctx }) => ctx.services.system.storageNotice()),
+  restart: localProcedure
+    .input(z.object({ readOnly: z.boolean() }))
+    .mutation(({ ctx, input }) => ctx.services.system.restart(input)),
+
   runtimes: router({
     status: localProcedure.query(({ ctx }) => ctx.services.system.runtimeStatuses()),
     ensure: localProcedure

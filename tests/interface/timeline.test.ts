@@ -230,6 +230,22 @@ test('a question that is put off comes back held, and the card that follows anot
   expect(['first', 'second'].map(name => existsSync(join(orvo.workspace, name)))).toEqual([false, true])
 })
 
+test('a card names the file that runs by itself among those it changes, and shows the end of a command', async () => {
+  const files = ['a.md', 'b.md', 'package.json'].map(name => `*** Add File: ${name}\n+{}\n`)
+  const patch = `*** Begin Patch\n${files.join('')}*** End Patch`
+  const id = await start([[call('apply_patch', { patch })]])
+  await page.getByText(/^Runs later by itself, outside the sandbox: \S+\/package\.json$/).waitFor()
+  expect(await flawsOf(page)).toEqual([])
+  await button("Don't run").click()
+  await orvo.settled(id)
+
+  await start([[call('shell_command', { cmd: `touch a${'\n'.repeat(40)}touch b` })]])
+  const end = page.getByLabel('Action approval').getByText('touch a\n\ntouch b')
+  await expect.poll(() => end.evaluate(box => box.scrollHeight <= box.clientHeight)).toBe(true)
+  await page.getByText(`In ${orvo.workspace}`).waitFor()
+  await button("Don't run").click()
+})
+
 test('an irreversible action is allowed only with its phrase, typed exactly', async () => {
   const id = await start([
     [say('Wiping.'), call('shell_command', { cmd: 'git push --force', sandbox_permissions: ['network'] })],

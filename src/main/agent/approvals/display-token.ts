@@ -1,15 +1,25 @@
 import type { DisplayToken } from '../../../shared/tasks/approvals.ts'
 
+const UNSEEN = String.raw`\p{Default_Ignorable_Code_Point}`
+const LETTER_OR_SIGN = String.raw`(?!${UNSEEN})[^\0-\x7f]`
+
+/** What takes no room has its use within some scripts, and within emoji: one at a time, and not beside ASCII. */
+const USEFUL = [
+  String.raw`(?<=[^\0-\x7f])[\u200c\u200d](?=${LETTER_OR_SIGN})`,
+  String.raw`(?<=${LETTER_OR_SIGN})[\ufe00-\ufe0f\u{e0100}-\u{e01ef}]`,
+  String.raw`\ufe0f\u20e3`,
+].join('|')
+
 /**
  * With these one text can pass for another: the control characters of ASCII, the marks that change the direction of
- * writing, and what takes no room. Joiners have their use between letters of some scripts and between emoji.
+ * writing, what some languages take for the end of a line, and what is not seen.
  */
 const DECEPTIVE = new RegExp(
   [
     String.raw`\p{Bidi_Control}`,
     String.raw`[^\P{Cc}\x80-\x9f]`,
-    String.raw`[\u00ad\u115f\u1160\u180e\u200b\u2060-\u2064\u3164\ufeff\uffa0\ufff9-\ufffb\u{e0000}-\u{e007f}]`,
-    String.raw`(?<![^\0-\x7f])[\u200c\u200d]|[\u200c\u200d](?![^\0-\x7f])`,
+    String.raw`[\u2028\u2029\u2800\ufff9-\ufffb]`,
+    `(?=${UNSEEN})(?!${USEFUL}).`,
   ].join('|'),
   'gu',
 )

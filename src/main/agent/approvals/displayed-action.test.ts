@@ -15,8 +15,12 @@ test.each([
   ['access = "user\u202e"', 'access = "user⟨U+202E⟩"'],
   ['pa\u200bth a\u200db', 'pa⟨U+200B⟩th a⟨U+200D⟩b'],
   ['\u{e0041}', '⟨U+E0041⟩'],
-  // A family, and a Persian word with its half space.
-  ['👨\u200d👩 می\u200cخواهم', '👨\u200d👩 می\u200cخواهم'],
+  // A program can read whole texts out of these.
+  ["'é\ufe01\u{e0101}'", "'é\ufe01⟨U+E0101⟩'"],
+  ['// \u2028run()', '// ⟨U+2028⟩run()'],
+  // A family with a heart and a key, a Persian word with its half space, and a variant of a Japanese letter.
+  ['👨\u200d❤\ufe0f\u200d👩 1\ufe0f\u20e3', '👨\u200d❤\ufe0f\u200d👩 1\ufe0f\u20e3'],
+  ['می\u200cخواهم 葛\u{e0100}', 'می\u200cخواهم 葛\u{e0100}'],
 ])('what hides or turns a text is seen in %j', (text, shown) => {
   expect(escapeForDisplay(text).text).toBe(shown)
   expect(escapeLines(`+\t${text}\r\n-b\r`)).toBe(`+\t${shown}\n-b⟨U+000D⟩`)

@@ -37,10 +37,21 @@ export function ApprovalActionPreview({ action, ref }: { action: ParsedAction; r
 export function ApprovalActionDetail({ action }: { action: ParsedAction }) {
   switch (action.kind) {
     case 'command':
-      return <WholeText text={action.command.text} className="max-h-28" />
+      return (
+        <>
+          <WholeText text={withoutGaps(action.command.text)} className="max-h-28" />
+          <p className="wrap-anywhere select-text text-muted-foreground text-xs">In {action.cwd.text}</p>
+        </>
+      )
     case 'fileChange':
       return (
         <>
+          {action.deferredExecutionPaths.length > 0 && (
+            <p className="wrap-anywhere select-text text-ui text-warning">
+              Runs later by itself, outside the sandbox:{' '}
+              {action.deferredExecutionPaths.map(({ text }) => text).join(', ')}
+            </p>
+          )}
           <p className="text-muted-foreground text-xs tabular-nums">
             {formatCount(action.paths.length, 'file')}
             {lineCounts(action.diffStat)}
@@ -57,6 +68,9 @@ export function ApprovalActionDetail({ action }: { action: ParsedAction }) {
       return null // Refused without a card.
   }
 }
+
+/** Below many empty lines the end of a command would not be looked for. */
+const withoutGaps = (text: string): string => text.replace(/\n(?:[^\S\n]*\n){2,}/g, '\n\n')
 
 function InputFields({ fields }: { fields: InputField[] }) {
   return (

@@ -41,7 +41,10 @@ export function ApprovalCard({ approval, queued, replacesAnother, onAnswered }: 
   const { requestId, fingerprint, action, held, destructive, confirmationPhrase, grantOffer, guardian } =
     approval
   const { title, site = '', caution, confirmLabel } = approvalCopy(approval)
-  const details = useDisclosure(destructive || action.kind === 'connector' || action.kind === 'browser')
+  const runsLater = action.kind === 'fileChange' && action.deferredExecutionPaths.length > 0
+  const details = useDisclosure(
+    destructive || runsLater || action.kind === 'connector' || action.kind === 'browser',
+  )
   const preview = useRef<HTMLDivElement>(null)
   // Nobody should allow a command of which they see only the beginning.
   useLayoutEffect(() => {

@@ -26,6 +26,8 @@ const SANDBOXED = 'commands:sandboxed'
 test.each([
   ['a forced push', command('git push --force'), 'destructive'],
   ['a forced push by its path', command('/usr/bin/git push -f'), 'destructive'],
+  ['a forced push after other commands', command('cd app && git add . ; git push -f'), 'destructive'],
+  ['a plain push before a forced removal', command('git push && rm -f a'), SANDBOXED],
   ['a lease on one branch', command('git push --force-with-lease=main'), SANDBOXED],
   ['a confined removal', command('rm -rf build'), SANDBOXED],
   ['a removal without confinement', command('sudo rm -rf build', { sandboxed: false }), 'destructive'],

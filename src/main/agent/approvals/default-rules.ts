@@ -1,3 +1,4 @@
+import { baseName } from '../../../node/sandbox/programs.ts'
 import type { DisplayToken, GrantOffer } from '../../../shared/tasks/approvals.ts'
 import { type AskableAction, UNKNOWN_ORIGIN } from './approval-requests.ts'
 
@@ -13,16 +14,27 @@ export const NON_GRANTABLE_CONNECTOR_OPERATION = new RegExp(
 )
 const GRANTABLE_TOKEN = /^[\w.:/-]{1,120}$/
 
+/** Also where the push follows another command, as in "cd app && git push --force". */
+const forcesPush = (tokens: readonly string[]): boolean =>
+  tokens
+    .join('\n')
+    .split(/\n(?:&&?|\|\|?|;)\n/)
+    .map(command => command.split('\n'))
+    .some(
+      words =>
+        words.some(word => baseName(word) === 'git') &&
+        words.includes('push') &&
+        words.some(word => FORCE_PUSH.has(word)),
+    )
+
 /** A destructive action needs a typed confirmation, and no trust beyond it is offered. */
 export function classifyDestructiveByDefault(action: AskableAction): boolean {
   switch (action.kind) {
     case 'command': {
       const tokens = action.argvTokens.map(({ text }) => text)
-      const program = tokens[0]?.split('/').at(-1) ?? ''
-      const overwrites =
-        program === 'git' && tokens.includes('push') && tokens.some(token => FORCE_PUSH.has(token))
+      const program = baseName(tokens[0] ?? '')
       const removes = !action.sandboxed && (program === 'rm' || tokens.includes('rm'))
-      return overwrites || removes || SCHEDULERS.has(program)
+      return forcesPush(tokens) || removes || SCHEDULERS.has(program)
     }
     case 'fileChange':
       return action.diffStat.removed > 0 && action.diffStat.added === 0

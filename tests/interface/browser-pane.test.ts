@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { BrowserState } from '../../src/shared/browser.ts'
+import { setWindowSize } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import { button, openNewTask, transcript, write } from '../harness/page/task-screen.ts'
 import { call, say } from '../harness/provider/model-script.ts'
@@ -127,6 +128,11 @@ test('control goes to the person and back, and the pane opens when the agent ask
   expect(await flawsOf(page, { fixedNames: ['Browser address'] })).toEqual([])
   const needsPerson = page.getByRole('list', { name: 'Needs you' })
   await needsPerson.waitFor()
+
+  await setWindowSize(page, 880, 600)
+  await page.reload()
+  await page.getByText('Widen the window to show the panel beside the chat.').waitFor()
+  await setWindowSize(page, 1200, 800)
   await button(page, 'Hand back to Orvo').click()
   await button(page, 'Take over').waitFor()
   await transcript(page).getByText('Flour is on its way.').waitFor()

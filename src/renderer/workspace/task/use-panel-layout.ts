@@ -4,8 +4,7 @@ import { toast } from '../../foundation/kit/feedback/toaster.tsx'
 import { ALSO_IN_FIELDS, useShortcut } from '../../foundation/shortcuts/index.ts'
 import { storageKeyFor, usePersistedState } from '../../foundation/storage/index.ts'
 import { useMediaQuery } from '../../foundation/use-media-query.ts'
-import { useBrowserState } from '../browser/use-browser-state.ts'
-import { useTakeoverRequest } from '../browser/use-takeover-request.ts'
+import { useLiveBrowserState } from '../browser/use-browser-state.ts'
 import type { PanelTab } from '../panel/task-output.ts'
 
 export type PaneMode = 'split' | 'primary'
@@ -40,17 +39,23 @@ export function usePanelLayout(conversationId: string, threadId: string | undefi
   }
   useShortcut(TOGGLE_PANEL_CHORD, toggle, ALSO_IN_FIELDS)
 
-  // A task that has a browser opens on it, once: a panel that the person then closes stays closed.
-  const hasBrowser = Boolean(useBrowserState(threadId).data)
-  const browserOpenedFor = useRef<string>(undefined)
+  const browser = useLiveBrowserState(threadId).data
   const openBrowser = useEffectEvent(() => open('browser'))
+
+  // A task that has a browser opens on it, once: a panel that the person then closes stays closed.
+  const hasBrowser = Boolean(browser)
+  const browserOpenedFor = useRef<string>(undefined)
   useEffect(() => {
     if (!hasBrowser || !fits || browserOpenedFor.current === threadId) return
     browserOpenedFor.current = threadId
     openBrowser()
   }, [hasBrowser, fits, threadId])
-  // Only the pane says that the agent waits, and only there can the person answer.
-  useTakeoverRequest(threadId, () => open('browser'))
+
+  // Only the pane says that the agent waits, as for a sign-in, and only there can the person answer.
+  const waitingThread = browser?.control === 'takeover' ? threadId : undefined
+  useEffect(() => {
+    if (waitingThread) openBrowser()
+  }, [waitingThread])
 
   const toggleBrowser = () => (browserVisible ? setMode('primary') : open('browser'))
   return { mode, tab, fits, canToggle, browserVisible, setTab, open, toggle, toggleBrowser }

@@ -9,8 +9,8 @@ interface StoredWindow {
 }
 
 /**
- * Where the person left the window, and whether it is dark. It is read without `SettingsStore`, because loading the schema library would
- * delay the opening of the window.
+ * Where the person left the window, and whether it is dark. It is read without `SettingsStore`, because loading the
+ * schema library would delay the opening of the window.
  */
 export async function readStoredWindow(settingsFile: string): Promise<StoredWindow> {
   try {

@@ -7,8 +7,8 @@ import { childPlace, integrationPlaces, isBelow, MANAGED_BRANCH_PREFIX } from '.
 import type { WorktreeReceipt } from './receipts.ts'
 
 /**
- * Finds a worktree, and fails unless it is still exactly what its receipt says. Tasks work in these folders, and anyone can edit a
- * receipt: without this, a commit or a removal could hit the person's own checkout.
+ * Finds a worktree, and fails unless it is still exactly what its receipt says. Tasks work in these folders, and anyone
+ * can edit a receipt: without this, a commit or a removal could hit the person's own checkout.
  */
 export async function verifyReceipt(root: string, receipt: WorktreeReceipt): Promise<Worktree> {
   assertReceiptShape(receipt)

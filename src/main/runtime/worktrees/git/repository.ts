@@ -3,6 +3,9 @@ import { open, realpath, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { type Git, gitValue } from './run-git.ts'
 
+/** Longer than any path can be. */
+const MAX_POINTER_BYTES = 8192
+
 /** Both are real paths. */
 export interface Repository {
   repositoryRoot: string
@@ -61,8 +64,6 @@ export async function readSmallFile(path: string): Promise<string | undefined> {
   }
 }
 
-/** Longer than any path can be. */
-const MAX_POINTER_BYTES = 8192
 /** The commit that a plain name stands for. Git's expressions, such as "HEAD~2", are refused. */
 export async function resolveCommit(git: Git, ref: string): Promise<string> {
   const commit = await gitValue(git, [

@@ -23,7 +23,12 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
         const text = `${path} is ${size} bytes, which is too large to read in one go. Narrow it down with search.`
         return { success: false, text, paths: [path] }
       }
-      const lines = (await readOpened(handle)).toString().split('\n')
+      const bytes = await readOpened(handle)
+      if (bytes.includes(0)) {
+        const text = `${path} is not text. Take its words out with a command, or ask the person to attach it to the task.`
+        return { success: false, text, paths: [path] }
+      }
+      const lines = bytes.toString().split('\n')
       return { success: true, text: `${path}\n${numbered(lines, args)}`, paths: [path] }
     } finally {
       closeSync(handle)

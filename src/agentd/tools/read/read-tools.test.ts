@@ -61,12 +61,13 @@ test.each([
     'large.txt',
     'W/large.txt is 1500001 bytes, which is too large to read in one go. Narrow it down with search.',
   ],
+  ['report.docx', 'W/report.docx is not text.'],
   ['dangling', 'Access to W/dangling is refused: target is a symbolic link. This is a hard limit'],
   ['folder', 'folder is not a regular file. A folder is shown by list_dir.'],
   ['../user-data/app.sqlite', 'path is inside the denied subtree'],
   ['.env', 'credential-shaped path W/.env'],
 ])('reading %s fails with a sentence', async (path, sentence) => {
-  write({ 'large.txt': 'x'.repeat(1_500_001), 'folder/a': '', '.env': 'hidden' })
+  write({ 'large.txt': 'x'.repeat(1_500_001), 'report.docx': 'PK\0', 'folder/a': '', '.env': 'hidden' })
   symlinkSync('nowhere', join(thread.workspace, 'dangling'))
   const { success, text } = await use('read_file', { path, offset: 1, limit: 1 })
   expect([success, text]).toEqual([false, expect.stringContaining(sentence)])

@@ -22,7 +22,7 @@ export const presentationSpec = (args: ToolArguments) => ({
 export const spreadsheetSpec = (args: ToolArguments) => ({
   format: 'xlsx',
   ...fileMembers(args),
-  sheets: requiredList(args, 'sheets'),
+  sheets: requiredList(args, 'sheets').map(objectValue).map(sheetSpec),
 })
 
 /** They are kept with the artifact and never printed into the file. One without a title or an address is dropped. */
@@ -45,6 +45,23 @@ function slideSpec(slide: ToolArguments): ToolArguments {
   const speakerNotes = optionalRawString(slide, 'speaker_notes')
   return speakerNotes ? { ...members, speakerNotes } : members
 }
+
+function sheetSpec(sheet: ToolArguments): ToolArguments {
+  const { rows, totals } = sheet
+  return {
+    ...sheet,
+    ...(Array.isArray(rows) && { rows: rows.map(liveFormulas) }),
+    ...(Array.isArray(totals) && { totals: liveFormulas(totals) }),
+  }
+}
+
+const FORMULA = /^=\s*[\w$('+-].*([A-Z]\$?\d|\()/i
+
+/** Models also write a formula as a plain text, which the workbook would show and never compute. */
+const liveFormulas = (row: unknown): unknown =>
+  Array.isArray(row)
+    ? row.map(cell => (typeof cell === 'string' && FORMULA.test(cell) ? { formula: cell } : cell))
+    : row
 
 function requiredList(args: ToolArguments, key: string): unknown[] {
   const value = args[key]

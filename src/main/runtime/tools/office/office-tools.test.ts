@@ -12,7 +12,7 @@ import {
 } from '../../../documents/office/programs.fixture.ts'
 import { scratchFolder } from '../../../documents/scratch-folder.fixture.ts'
 import type { ToolArguments } from '../tool-arguments.ts'
-import { presentationSpec, sourceReferencesOf } from './office-arguments.ts'
+import { presentationSpec, sourceReferencesOf, spreadsheetSpec } from './office-arguments.ts'
 import { OfficeTools } from './office-tools.ts'
 
 function setUp() {
@@ -84,4 +84,18 @@ test('notes and sources are renamed, trimmed, and left out when blank', () => {
   const source = { title: ' T ', url: 'https://example.com', cited_text: 'C' }
   const kept = sourceReferencesOf({ source_references: [{ title: 'No address' }, ...Array(50).fill(source)] })
   expect(kept).toEqual(Array(49).fill({ title: 'T', url: 'https://example.com', citedText: 'C' }))
+})
+
+test('a formula written as text becomes a live one, and other texts stay as they are', () => {
+  const texts = ['=== Q3 ===', '=> see A1', '= as before', 'a = B2']
+  const sheets = [
+    { name: 'A', rows: [['=SUM(A1:A2)', "='My sheet'!$B$2*2", ...texts]], totals: ['=TODAY()', 1] },
+  ]
+  expect(spreadsheetSpec({ sheets }).sheets).toEqual([
+    {
+      name: 'A',
+      rows: [[{ formula: '=SUM(A1:A2)' }, { formula: "='My sheet'!$B$2*2" }, ...texts]],
+      totals: [{ formula: '=TODAY()' }, 1],
+    },
+  ])
 })

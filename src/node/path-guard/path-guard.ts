@@ -1,5 +1,5 @@
-import { closeSync, constants, fstatSync, lstatSync, openSync, readFile } from 'node:fs'
-import { access, realpath } from 'node:fs/promises'
+import { closeSync, constants, existsSync, fstatSync, lstatSync, openSync, readFile } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { inFolder } from './in-folder.ts'
@@ -70,7 +70,7 @@ export class PathGuard {
     }
     const verdict = this.check(await resolveExistingAncestor(resolve(cwd, candidate)), access)
     if (!verdict.ok || verdict.deferredExecution || access === 'read') return verdict
-    return { ...verdict, deferredExecution: await isInRepository(verdict.path) }
+    return { ...verdict, deferredExecution: isInRepository(verdict.path) }
   }
 
   /** The verdict on a path that is absolute and resolved already. */
@@ -142,21 +142,19 @@ const isDeferredExecution = (path: string): boolean =>
   path.length <= LONGEST_PATH && DEFERRED_EXECUTION_PATTERNS.some(pattern => pattern.test(path))
 
 /** Whether the path lies in a git folder, whose settings and hooks run later, whatever that is named. */
-async function isInRepository(path: string): Promise<boolean> {
+function isInRepository(path: string): boolean {
   if (path.length > LONGEST_PATH) return false
   for (let folder = path; folder !== dirname(folder); folder = dirname(folder)) {
-    if (await holds(folder, ['HEAD', 'objects', 'refs'])) return true
+    if (holds(folder, 'HEAD', 'objects', 'refs')) return true
     // A working tree can lie in its repository. Its files are ordinary ones.
-    if (await holds(folder, ['.git'])) return false
+    if (holds(folder, '.git')) return false
   }
   return false
 }
 
-const holds = (folder: string, names: readonly string[]): Promise<boolean> =>
-  Promise.all(names.map(name => access(join(folder, name)))).then(
-    () => true,
-    () => false,
-  )
+/** Asked at once, since the path has just been resolved; waiting for an answer each time would take far longer. */
+const holds = (folder: string, ...names: string[]): boolean =>
+  names.every(name => existsSync(join(folder, name)))
 
 export function contains(root: string, child: string): boolean {
   if (root === '') return false

@@ -25,7 +25,8 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
       }
       const bytes = await readOpened(handle)
       if (bytes.includes(0)) {
-        const text = `${path} is not text. Take its words out with a command, or ask the person to attach it to the task.`
+        const text =
+          'That is not a text file. Take its words out with a command, or ask the person to attach it to the task.'
         return { success: false, text, paths: [path] }
       }
       const lines = bytes.toString().split('\n')

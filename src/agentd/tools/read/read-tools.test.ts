@@ -61,7 +61,7 @@ test.each([
     'large.txt',
     'W/large.txt is 1500001 bytes, which is too large to read in one go. Narrow it down with search.',
   ],
-  ['report.docx', 'W/report.docx is not text.'],
+  ['report.docx', 'That is not a text file.'],
   ['dangling', 'Access to W/dangling is refused: target is a symbolic link. This is a hard limit'],
   ['folder', 'folder is not a regular file. A folder is shown by list_dir.'],
   ['../user-data/app.sqlite', 'path is inside the denied subtree'],

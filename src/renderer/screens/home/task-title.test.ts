@@ -6,6 +6,8 @@ test.each([
   ['please research about solar panels. Thanks', 'Research: solar panels'],
   ['Orvo, could you help me to write a one-page memo from my notes', 'Memo: my notes'],
   ['Summarize everything in this folder: ', 'Summarize folder'],
+  ['Summarize everything in this folder, and make a deck of it.', 'Summarize folder: make a deck of it'],
+  ["Summarize everything in this folder's notes", "Summarize everything in this folder's notes"],
   ['# fix **`app.js`**\n\nnow —', 'Fix app.js now'],
   ['pleased to meet you', 'Pleased to meet you'],
   ['a'.repeat(56), `A${'a'.repeat(55)}`],

@@ -20,7 +20,7 @@ const HEADINGS: readonly [RegExp, string][] = [
   [/^create a slide deck\s+(?:about|on)\s+/i, 'Slides: '],
   [/^turn this into a slide deck:?\s*/i, 'Create slides: '],
   [/^make me a spreadsheet\s+(?:of|for)\s+/i, 'Spreadsheet: '],
-  [/^summarize everything in (?:this )?folder:?\s*/i, 'Summarize folder: '],
+  [/^summarize everything in (?:this )?folder(?![\w'’-])[:,\s]*(?:and\s+)?/i, 'Summarize folder: '],
   [/^bring in a specialist to help with(?: a task)?:?\s*/i, 'Specialist: '],
   [/^create or improve this in the folder i choose:\s*/i, 'Build: '],
   [/^triage what needs attention in my connected apps:\s*/i, 'Triage: '],

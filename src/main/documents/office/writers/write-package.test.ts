@@ -141,6 +141,16 @@ describe('a workbook', () => {
     expect(found(xml, /<c r="A2" (.*?)<\/row>/g)).toEqual([written])
   })
 
+  test.each([
+    [6, /fitToPage="1".*orientation="portrait" fitToHeight="0"/],
+    [12, /fitToPage="1".*orientation="landscape" fitToHeight="0"/],
+    [40, /^(?!.*fitToPage).*orientation="landscape"\/>/],
+  ])('puts %i columns side by side on a page as long as they can be read', async (count, layout) => {
+    const columns = Array.from({ length: count }, () => ({ header: 'A column' }))
+    const { xml } = await sheetOf({ columns, rows: [columns.map(() => null)] })
+    expect(xml?.replaceAll('\n', '')).toMatch(layout)
+  })
+
   test('sizes its columns, styles its totals and keeps each text once', async () => {
     const columns = Array.from({ length: 28 }, () => ({ header: 'H', type: 'currency' as const }))
     const row = (...first: (string | number)[]) => columns.map((_, index) => first[index] ?? null)

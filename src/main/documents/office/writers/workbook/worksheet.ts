@@ -9,6 +9,10 @@ import { element, SPREADSHEET_NAMESPACE, xmlPart } from './xml-part.ts'
 
 const FROZEN_HEADER = '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>'
 
+/** How many characters a page holds upright, and how many across at half their size. A wider sheet takes several. */
+const UPRIGHT_WIDTH = 90
+const WIDEST_PAGE = 280
+
 export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: SharedStrings): string {
   const columns = layOutColumns(sheet)
   const rows = [
@@ -29,7 +33,10 @@ export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: Shared
     { workbookViewId: 0, tabSelected: isFirst ? 1 : undefined },
     FROZEN_HEADER,
   )
+  const width = columns.reduce((sum, column) => sum + column.width, 0)
+  const isOnePage = width <= WIDEST_PAGE
   return xmlPart('worksheet', { xmlns: SPREADSHEET_NAMESPACE }, [
+    isOnePage ? element('sheetPr', {}, element('pageSetUpPr', { fitToPage: 1 })) : '',
     element('dimension', { ref: `A1:${columnLetter(columns.length - 1)}${rows.length}` }),
     element('sheetViews', {}, view),
     element('sheetFormatPr', { defaultRowHeight: 15.5 }),
@@ -39,6 +46,11 @@ export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: Shared
       columns.map(({ width }, at) => element('col', { min: at + 1, max: at + 1, width, customWidth: 1 })),
     ),
     element('sheetData', {}, rows),
+    element('pageSetup', {
+      orientation: width > UPRIGHT_WIDTH ? 'landscape' : 'portrait',
+      // As many pages below one another as the rows need.
+      fitToHeight: isOnePage ? 0 : undefined,
+    }),
   ])
 }
 

@@ -4,10 +4,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { TurnRecord } from '../../src/shared/daemon/threads.ts'
 import { uuidv7 } from '../../src/shared/identifiers.ts'
 import type { MessagePart } from '../../src/shared/tasks/message-parts.ts'
-import { call, fails, say, startScriptedHost } from '../harness/scripted-host.ts'
+import { call, fails, type ScriptedHostOptions, say, startScriptedHost } from '../harness/scripted-host.ts'
 
-async function start() {
-  const host = await startScriptedHost()
+async function start(handlers: ScriptedHostOptions['handlers'] = {}) {
+  const host = await startScriptedHost({ handlers })
   onTestFinished(host.end)
   const file = join(host.workspace, 'note.txt')
   writeFileSync(file, 'before\n')
@@ -73,6 +73,18 @@ test('a request that a stop cut short is not taken for a new one, and its files 
   expect(host.history()?.at(-1)).toEqual(['user', expect.stringContaining('the same request'), 'Sort this.'])
   const asked = (await host.items(threadId)).filter(item => item.type === 'userMessage')
   expect(asked.map(({ parts }) => parts)).toEqual([input, input])
+})
+
+test('an edit that was stopped before anybody allowed it is not told as one that may have happened', async () => {
+  const { host, threadId, goOn } = await start({
+    'item/fileChange/requestApproval': () => {
+      void host.stop(threadId)
+      return new Promise(() => {})
+    },
+  })
+  host.model([edit()], [say('Done.')])
+  await goOn(await host.run(threadId, 'Work.'))
+  expect(host.history()?.at(-1)).toContainEqual(expect.stringMatching(/the same request(?!.*edited)/s))
 })
 
 test('a request that goes on brings its files along again once the provider has summarized them away', async () => {

@@ -60,7 +60,9 @@ export const workDone = (
 function lastingAction(item: ThreadItem): string | undefined {
   switch (item.type) {
     case 'fileChange':
-      return item.undoStatus === 'undone' ? undefined : `edited ${item.paths.join(', ')}`
+      return isAllowed(item.decision) && item.undoStatus !== 'undone'
+        ? `edited ${item.paths.join(', ')}`
+        : undefined
     case 'commandExecution':
       return isAllowed(item.decision) ? `ran ${item.command}` : undefined
     case 'artifactCreated':

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { RpcCallError, RpcError } from '../../src/shared/daemon/rpc.ts'
 import type { ApprovalDecision } from '../../src/shared/tasks/approvals.ts'
+import { HELD_EFFECT_RESULT } from '../../src/shared/tasks/held-effects.ts'
 import {
   call,
   fails,
@@ -97,25 +98,27 @@ test("a stop forgets the guardian's verdicts and the task's process groups", asy
   expect(verdicts).toMatchObject([{ params: { cached: false } }, { params: { cached: false } }])
 })
 
-const answers: [ApprovalDecision, object][] = [
+const answers: [ApprovalDecision, object, string][] = [
   [
     { decision: 'hold' },
     { endCause: 'approval_held', error: 'This turn stopped at a question that is waiting for you.' },
+    HELD_EFFECT_RESULT,
   ],
   [
-    { decision: 'deny', source: 'person' },
+    { decision: 'deny', source: 'person', reason: 'Leave that file alone.' },
     { endCause: 'approval_declined', error: 'This turn stopped because the action it needed was declined.' },
+    'Leave that file alone.',
   ],
 ]
 test.each(answers)(
-  'the answer %j ends the turn, and what did run is not forgotten',
-  async (answer, ending) => {
+  'the answer %j ends the turn, and the next one knows of it and of what did run',
+  async (answer, ending, told) => {
     const { host, threadId } = await start({ 'item/fileChange/requestApproval': () => answer })
     host.model([read(), edit('note.txt'), read()])
     expect(await host.run(threadId, 'Work.')).toMatchObject({ status: 'interrupted', ...ending })
     host.model([say('Then not.')])
     expect(await host.run(threadId, 'Go on.')).toMatchObject({ status: 'completed' })
-    expect(host.history()?.[2]).toEqual(['user', 'tool_result', UNFINISHED, UNFINISHED])
+    expect(host.history()?.[2]).toEqual(['user', 'tool_result', `failed: ${told}`, UNFINISHED])
   },
 )
 

@@ -23,27 +23,28 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
       const text = `The turn reached its ${AGENT_LOOP_LIMITS.toolCalls}-tool safety limit.`
       return { success: false, text }
     }
-    const result = await executeTool({ state, turn, use, signal, timeLeft })
-    if (result.endCause) throw new ApprovalEndedTurn(result.endCause)
-    return result
+    return executeTool({ state, turn, use, signal, timeLeft })
   }
 
   /** `closing` ends the message with the results. */
   return async function runToolCalls(uses: readonly ToolUse[], closing: ProviderBlock[]): Promise<void> {
     const results: ProviderBlock[] = []
+    let isWhole = false
     try {
       for (const use of uses) {
         signal.throwIfAborted()
         const result = await execute(use)
         if (!result.success) signal.throwIfAborted()
         results.push(resultBlock(use, result))
+        // With the person's answer among the results, or the next turn would ask again for what they declined.
+        if (result.endCause) throw new ApprovalEndedTurn(result.endCause)
       }
+      isWhole = true
     } finally {
       // Cut short, the model must still learn of the calls that did run. When none did, the next turn answers them all.
       if (results.length > 0) {
-        const unfinished = uses.slice(results.length).map(({ id }) => unfinishedToolResult(id))
-        const content = [...results, ...(unfinished.length > 0 ? unfinished : closing)]
-        appendProviderMessage(store, state, { role: 'user', content })
+        const rest = isWhole ? closing : uses.slice(results.length).map(({ id }) => unfinishedToolResult(id))
+        appendProviderMessage(store, state, { role: 'user', content: [...results, ...rest] })
       }
     }
   }

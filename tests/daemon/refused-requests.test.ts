@@ -44,6 +44,21 @@ test('a file that the provider refuses costs one turn, also when the history is 
   expect(host.history()?.slice(0, 5)).toEqual(history)
 })
 
+test('a refused request that is tried again goes out without what may have been at fault', async () => {
+  const { host, threadId } = await start()
+  host.model([say('I see.')], [fails('413 Request exceeds the maximum size', 413)], [say('Yes.')])
+  await host.run(threadId, '', { input: [file('secret.pdf')] })
+  const { id: turnId } = await host.run(threadId, 'Sum up.')
+  const again = { threadId, turnId, clientMessageId: 'again' }
+  await host.ended((await host.client.request('turn/continue', again)).turn)
+  expect(host.history()?.slice(2)).toEqual([
+    ['user', leftOut],
+    ['assistant', 'I see.'],
+    ['user', 'Sum up.'],
+    ['user', expect.stringContaining('the same request'), 'Sum up.'],
+  ])
+})
+
 test('for want of credit no file is blamed', async () => {
   const { host, threadId } = await start()
   host.model([fails('400 Your credit balance is too low to access the API.', 400)], [say('I see.')])

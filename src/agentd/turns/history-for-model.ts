@@ -14,8 +14,8 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
   let history: ProviderMessage[] = []
   for (const { turn, messages } of byTurn(state)) {
     if (isDeclined(turn)) history.push(...traceOf(state, turn))
-    else if (!isRefused(turn)) history.push(...messages)
-    else history = withoutFault(history, messages, turn)
+    else if (turn && isRefused(turn)) history = withoutFault(history, messages, turn)
+    else history.push(...messages)
   }
   return history
 }
@@ -64,8 +64,7 @@ const isDeclined = (turn: TurnRecord | undefined): turn is TurnRecord =>
   turn?.status === 'failed' && turn.error?.startsWith('refusal:') === true
 
 /** Whether the turn ended at a request that the provider could not take. */
-function isRefused(turn: TurnRecord | undefined): turn is TurnRecord {
-  const { status, errorStatus, error = '' } = turn ?? {}
+export function isRefused({ status, errorStatus, error = '' }: TurnRecord): boolean {
   const isRefusal = status === 'failed' && (errorStatus === 400 || errorStatus === 413)
   return isRefusal && !isOutOfCredit(error) && !isAtAccountLimit(error)
 }

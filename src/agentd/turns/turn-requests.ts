@@ -12,7 +12,7 @@ import type { Handlers } from '../threads/thread-requests.ts'
 import { removeFrom } from '../threads/thread-state.ts'
 import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { isBare, wordsOf } from './continuation.ts'
-import { isStillRead } from './history-for-model.ts'
+import { isRefused, isStillRead } from './history-for-model.ts'
 import { rewindThread } from './rewind.ts'
 import { runTurn, type TurnServices } from './run-turn.ts'
 
@@ -81,7 +81,9 @@ export function turnRequests(
       const previous = latestTurn(state, turnId)
       const message = userMessage(uuidv7(), wordsOf(state, previous.id), clientMessageId)
       const { continues = [] } = previous
-      const past: Past = isBare(state, previous.id)
+      // From a request that was refused, the thread knows what to leave out of the next one.
+      const isReplaced = isBare(state, previous.id) && !isRefused(previous)
+      const past: Past = isReplaced
         ? { continues, leftovers: rewindThread(store, state, [previous.id]) }
         : { continues: [...continues, previous.id] }
       const read = past.continues?.filter(id => isStillRead(state, id))

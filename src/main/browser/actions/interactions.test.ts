@@ -23,6 +23,26 @@ test('a snapshot lists what can be seen and used, and never what a field holds',
   expect(await agent({ kind: 'read', maxChars: 2 })).toMatchObject({ text: 'Go', truncated: true })
 })
 
+test('a field is called what stands beside it, with its kind, on the card too', async () => {
+  const { agent, open, refs, authorize } = await startBrowser({
+    '/': `<label><input type=radio name=menu> Meat</label><input type=radio id=v name=menu><label for=v>No <b>meat</b></label>
+      <label>Area <select><option>Terrace</option></select></label><label>Notes <textarea>secret</textarea></label>
+      <p id=when>Your day</p><input type=date aria-labelledby="when gone"><input name=zip>`,
+  })
+  await open('/')
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements.map(({ tag, role, name }) => [role ?? tag, name])).toEqual([
+    ['radio', 'Meat'],
+    ['radio', 'No meat'],
+    ['select', 'Area'],
+    ['textarea', 'Notes'],
+    ['date', 'Your day'],
+    ['input', 'zip'],
+  ])
+  await agent({ kind: 'click', target: (await refs())('No meat') })
+  expect(authorize).toHaveBeenLastCalledWith(expect.objectContaining({ targetSummary: 'radio — No meat' }))
+})
+
 test('the agent fills, types, presses and clicks by reference, each after its own approval', async () => {
   const { agent, open, read, refs, authorize, receipts, site } = await startBrowser({
     '/': `<form onsubmit="out.append('sent ' + city.value); return false"><input id=city title=City></form>

@@ -12,11 +12,37 @@ export function describe(element: Element): Omit<RawElement, 'selector'> {
   const labels = [
     attribute('aria-label'),
     captionOf(element),
+    labelOf(element),
     ...['placeholder', 'title', 'name'].map(attribute),
   ]
   const name = clean(labels.find(Boolean) ?? text, 160)
   const signature = JSON.stringify([tag, ...['role', 'id', 'name', 'type'].map(attribute), name.slice(0, 80)])
-  return { signature, tag, role: attribute('role') || null, name, text, disabled: isDisabled(element) }
+  const role = attribute('role') || fieldTypeOf(element)
+  return { signature, tag, role, name, text, disabled: isDisabled(element) }
+}
+
+/** Tells a choice from a text, and in which form a date is wanted. */
+const fieldTypeOf = (element: Element): string | null =>
+  element instanceof HTMLInputElement && element.type !== 'text' ? element.type : null
+
+/** What stands beside a field: often all that tells one choice from another. */
+function labelOf(element: Element): string {
+  const ids = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/)
+  const named = ids.flatMap(id => document.getElementById(id) ?? [])
+  const { labels } = element as HTMLInputElement
+  const [label] = labels instanceof NodeList ? labels : []
+  return clean((named.length > 0 ? named : label ? [label] : []).map(wordsOf).join(' '), MAX_ATTRIBUTE_CHARS)
+}
+
+/** Without those of fields within, which may have been typed. */
+function wordsOf(label: Element): string {
+  const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT)
+  let words = ''
+  while (texts.nextNode()) {
+    const { parentElement, textContent } = texts.currentNode
+    if (!parentElement?.closest('select, textarea, [contenteditable], script, style')) words += textContent
+  }
+  return words
 }
 
 /** What a person reads on a button that is an input. */

@@ -266,6 +266,27 @@ test('putting a card off allows nothing, however often', async () => {
   expect(resumed).toEqual([])
 })
 
+test('an action that waits for an answer has one card, however often the agent asks for it', async () => {
+  const { bridge, answer, cards } = launch()
+  void bridge.requestCommandApproval(command('touch a'))
+  void bridge.requestCommandApproval(command('touch b'))
+  bridge.holdAllPending()
+  const again = bridge.requestCommandApproval(command('touch a'))
+  expect(cards()).toMatchObject([{ action: { command: { text: 'touch b' } }, held: true }, { held: false }])
+  answer('allow_task')
+  expect(await again).toMatchObject({ decision: 'allow_once' })
+  expect(await bridge.requestCommandApproval(command('touch b'))).toMatchObject({ decision: 'allow_once' })
+  expect(cards()).toEqual([])
+
+  bridge.setThreadContext(THREAD, { attended: false })
+  for (let attempt = 0; attempt < 2; attempt++)
+    expect(await bridge.requestCommandApproval(command('touch a'))).toMatchObject({ decision: 'hold' })
+  expect(cards()).toHaveLength(1)
+  const next = launch()
+  next.bridge.hydrateHolds(() => true)
+  expect(next.cards()).toHaveLength(1)
+})
+
 test('a card that ran out while the machine slept is held, whatever its answer', async () => {
   const { bridge, answer, cards } = launch()
   const asked = bridge.requestCommandApproval(command('touch a'))
@@ -278,9 +299,9 @@ test('a card that ran out while the machine slept is held, whatever its answer',
 test('nothing is asked while nobody is there, and a full queue refuses', async () => {
   const { bridge, cards } = launch()
   bridge.setThreadContext(THREAD, { attended: false })
-  const ask = () => bridge.requestCommandApproval(command('touch a'))
-  for (let held = 0; held < 25; held++) expect(await ask()).toMatchObject({ decision: 'hold' })
-  expect(await ask()).toEqual({
+  const ask = (file: number) => bridge.requestCommandApproval(command(`touch ${file}`))
+  for (let held = 0; held < 25; held++) expect(await ask(held)).toMatchObject({ decision: 'hold' })
+  expect(await ask(25)).toEqual({
     decision: 'deny',
     reason: expect.stringContaining('already waiting for you'),
   })

@@ -231,6 +231,7 @@ export class ApprovalBridge {
     }
     const offer = card.grantOffer
     if (offer && this.#grants.covers(threadId, offer)) {
+      this.#held.withdraw(card)
       const reason = `${offer.label} — you allowed this earlier in this task.`
       return this.#record(question, { decision: 'allow_once', source: 'person', reason })
     }
@@ -241,6 +242,7 @@ export class ApprovalBridge {
           'Too many approvals were requested in the last hour. Approvals are paused until you review what the agent is doing.',
       })
     }
+    this.#held.withdraw(card)
     return this.#record(question, await this.#ask(card))
   }
 

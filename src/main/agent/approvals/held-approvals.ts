@@ -6,6 +6,7 @@ import type {
   PresentedApproval,
 } from '../../../shared/tasks/approvals.ts'
 import {
+  cancelPendingEffect,
   cancelThreadPendingEffects,
   cancelTurnPendingEffects,
   consumePendingEffect,
@@ -60,6 +61,12 @@ export class HeldApprovals {
   hold(live: PresentedApproval, reason: HoldReason): ApprovalDecision {
     const { requestId, threadId } = live
     const { db, presenter, log } = this.#options
+    const waiting: ApprovalDecision = {
+      decision: 'hold',
+      ...(reason === 'notNow' && { source: 'person' }),
+      reason: HOLD_REASONS[reason],
+    }
+    if (this.#sameAction(live).length > 0) return waiting
     if (this.#ofThread(threadId).length >= MAX_HELD_EFFECTS_PER_THREAD) {
       log({ event: 'approval_hold_ceiling', threadId, requestId })
       return { decision: 'deny', reason: HOLD_UNAVAILABLE.ceiling }
@@ -76,11 +83,18 @@ export class HeldApprovals {
     }
     this.#held.set(requestId, { card, expiresAt })
     presenter.present(card)
-    return {
-      decision: 'hold',
-      ...(reason === 'notNow' && { source: 'person' }),
-      reason: HOLD_REASONS[reason],
-    }
+    return waiting
+  }
+
+  /**
+   * For an action that the agent asks for again and that is decided now. Its older card would have the person allow it
+   * twice, and a mail go out twice.
+   */
+  withdraw(asked: PresentedApproval): void {
+    const reason = 'The agent asked for this again.'
+    const cards = this.#sameAction(asked)
+    for (const { requestId } of cards) cancelPendingEffect(this.#options.db, requestId, reason)
+    this.#close(cards, { reason, recordedAs: 'cancelled' })
   }
 
   /**
@@ -186,6 +200,10 @@ export class HeldApprovals {
   #drop(requestId: string): void {
     this.#held.delete(requestId)
     this.#options.presenter.dismiss(requestId)
+  }
+
+  #sameAction({ threadId, fingerprint }: PresentedApproval): PresentedApproval[] {
+    return this.#ofThread(threadId).filter(card => card.fingerprint === fingerprint)
   }
 
   #ofThread(threadId: string): PresentedApproval[] {

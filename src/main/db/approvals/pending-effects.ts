@@ -97,10 +97,14 @@ export const consumePendingEffect = (db: DbHandle, id: string, reason: string, a
 export const declinePendingEffect = (db: DbHandle, id: string, reason: string, at = now()) =>
   resolveOne(db, id, 'declined', reason, at)
 
+/** The agent has asked for it anew. */
+export const cancelPendingEffect = (db: DbHandle, id: string, reason: string, at = now()) =>
+  resolveOne(db, id, 'cancelled', reason, at)
+
 function resolveOne(
   db: DbHandle,
   id: string,
-  state: 'consumed' | 'declined',
+  state: 'consumed' | 'declined' | 'cancelled',
   reason: string,
   at: number,
 ): PendingEffect | undefined {

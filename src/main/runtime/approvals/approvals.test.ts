@@ -38,7 +38,7 @@ function launch() {
     approvals,
     calls,
     pending,
-    ask: () => approvals.bridge.requestCommandApproval(commandRequest('touch a')),
+    ask: (command = 'touch a') => approvals.bridge.requestCommandApproval(commandRequest(command)),
     async answer(decision: ApprovalResponse['decision']) {
       for (const { requestId, fingerprint } of await pending())
         await approvals.service.respond({ requestId, fingerprint, decision })
@@ -51,7 +51,7 @@ test('a card outlives its turn only as a question for later, and not when the pe
   const late = ask()
   approvals.endTurn(turn({ status: 'failed', error: 'The turn stopped at its 10-minute safety limit.' }))
   expect(await late).toMatchObject({ decision: 'hold' })
-  const stopped = ask()
+  const stopped = ask('touch b')
   approvals.endTurn(turn({ status: 'interrupted' }))
   expect(await stopped).toEqual({ decision: 'deny', reason: 'The task was stopped.' })
   expect(await pending()).toMatchObject([{ held: true }])

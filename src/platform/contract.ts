@@ -228,6 +228,8 @@ export interface Page extends Events<PageEvents> {
     options: { forward: boolean; begin: boolean },
   ): Promise<{ matches: number; current: number }>
   endFind(): void
+  /** Whether the bridge has told this path: only then has the person given the page that file. */
+  hasFile(path: string): boolean
 }
 
 export interface Profiles {

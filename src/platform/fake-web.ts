@@ -85,6 +85,8 @@ class FakePage extends Emitter<PageEvents> implements Page {
   /** The rules last set, for a test to ask. */
   mayNavigate: Parameters<Page['setNavigationRule']>[0] = () => false
   newWindow: Parameters<Page['setNewWindowRule']>[0] = () => {}
+  /** The paths of the files that were dropped on it. */
+  readonly files: string[] = []
   readonly #recordCall: RecordCall
 
   constructor(profile: FakeProfile, recordCall: RecordCall) {
@@ -145,6 +147,9 @@ class FakePage extends Emitter<PageEvents> implements Page {
   }
   endFind() {
     this.#recordCall('page.endFind')
+  }
+  hasFile(path: string) {
+    return this.files.includes(path)
   }
 }
 

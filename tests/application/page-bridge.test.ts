@@ -5,6 +5,7 @@ import { beforeAll, expect, test } from 'vitest'
 import type { PageBridge } from '../../src/shared/ipc/page-bridge.ts'
 import type { ProcedureType, ServerMessage } from '../../src/shared/ipc/procedure-messages.ts'
 import { type Orvo, startOrvo } from '../harness/orvo.ts'
+import { callProcedure } from '../harness/procedures.ts'
 
 // What the functions below find in the page that runs them.
 declare const api: PageBridge
@@ -106,4 +107,19 @@ test('the page copies text and hands dropped files over', async () => {
     await session.send('Input.dispatchDragEvent', { type, x: 50, y: 50, data })
   }
   expect(await imported).toBe('conversationId: Invalid UUID')
+})
+
+test('a script that got into the interface reaches no file and no folder that the person did not choose', async () => {
+  const secret = join(orvo.root, 'secret.txt')
+  writeFileSync(secret, 'x')
+  const attached = await page.evaluate(
+    ([task, path]) => {
+      const files = Object.assign([new File(['x'], 'made.txt')], { map: () => [path] })
+      return api.attachments.importDroppedFiles(task, files).catch((error: Error) => error.message)
+    },
+    [task, secret] as const,
+  )
+  expect(attached).toBe('Those files were not dropped here.')
+  const opened = callProcedure(page, 'mutation', 'conversations.create', { id: task, cwd: orvo.root })
+  await expect(opened).rejects.toThrow('Choose the folder')
 })

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { AccountStatus, SignInHandle } from '../../src/shared/accounts.ts'
 import type { NewConversation } from '../../src/shared/ipc/services.ts'
@@ -93,5 +93,6 @@ export async function startReadyOrvo({ fixture, env, ...options }: ReadyOptions 
 export function completeFirstRun(root: string): void {
   mkdirSync(root, { recursive: true })
   const file = join(root, 'settings.json')
-  if (!existsSync(file)) writeFileSync(file, JSON.stringify({ schemaVersion: 2, onboardingCompletedAt: 1 }))
+  const settings = { schemaVersion: 2, onboardingCompletedAt: 1, folders: [dirname(root)] }
+  if (!existsSync(file)) writeFileSync(file, JSON.stringify(settings))
 }

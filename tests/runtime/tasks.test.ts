@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testDatabases } from '../../src/main/db/databases.fixture.ts'
@@ -50,6 +50,20 @@ test('a task is given what was chosen for it, and no more', async () => {
 
   const manager = await create({ id: MANAGER_CONVERSATION_ID, title: 'Mine' })
   expect(manager).toMatchObject({ title: 'Task manager', profile: 'manager', workspacePath: null })
+})
+
+test('the interface can give a task only a folder that the person has chosen', async () => {
+  const { services, platform, workspace } = await startRuntime()
+  const [below, link] = [join(workspace, 'below'), join(workspace, 'link')]
+  mkdirSync(below)
+  symlinkSync('/', link)
+  const refused = (path: string) =>
+    expect(services.system.assertWorkspaceChosen(path)).rejects.toThrow(/^Choose the folder/)
+  await refused(below)
+  platform.answers.push(workspace)
+  await services.system.chooseWorkspace()
+  await services.system.assertWorkspaceChosen(below)
+  for (const path of ['/', link, `${workspace}/..`]) await refused(path)
 })
 
 test('a creation that fails leaves nothing behind, and takes nothing from the task whose id it wanted', async () => {

@@ -20,6 +20,8 @@ test('dropped files and copied text are taken from the interface only, and check
   const ask = (channel: string, payload: unknown) => platform.messages.ask(channel, { page, frame }, payload)
   const drop = (...paths: string[]) => ask('attachments:import-dropped-files', { conversationId, paths })
 
+  await expect(drop('/a', '/b')).rejects.toThrow('not dropped here')
+  page.files.push('/a', '/b')
   expect(await drop('/a', '/b')).toEqual([])
   expect(importFiles.mock.calls).toEqual([[{ conversationId, paths: ['/a', '/b'] }]])
   await expect(drop('/a', 'b')).rejects.toThrow(/^Dropped file paths must be absolute\.$/)

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path'
 import * as z from 'zod'
-import type { Clipboard } from '../../platform/contract.ts'
+import type { Clipboard, Page } from '../../platform/contract.ts'
 import {
   IMPORT_FILES_CHANNEL,
   MAX_COPIED_CHARS,
@@ -25,15 +25,24 @@ export function handlePageRequests(options: {
   importDroppedFiles: ArtifactsService['importDroppedFiles']
   writeText: Clipboard['writeText']
 }): () => void {
-  function answer<T>(channel: string, schema: z.ZodType<T>, work: (payload: T) => unknown): () => void {
-    return options.handleInvoke(channel, payload => {
+  function answer<T>(
+    channel: string,
+    schema: z.ZodType<T>,
+    work: (payload: T, page: Page) => unknown,
+  ): () => void {
+    return options.handleInvoke(channel, (payload, page) => {
       const { data, error } = schema.safeParse(payload)
       if (error) throw new Error(describeChecks(error))
-      return work(data)
+      return work(data, page)
     })
   }
   const unsubscribes = [
-    answer(IMPORT_FILES_CHANNEL, DroppedFiles, options.importDroppedFiles),
+    answer(IMPORT_FILES_CHANNEL, DroppedFiles, (dropped, page) => {
+      // A script that got into the interface could name any file of the person.
+      if (!dropped.paths.every(path => page.hasFile(path)))
+        throw new Error('Those files were not dropped here.')
+      return options.importDroppedFiles(dropped)
+    }),
     answer(WRITE_TEXT_CHANNEL, CopiedText, ({ text }) => options.writeText(text)),
   ]
   return () => {

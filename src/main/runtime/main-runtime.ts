@@ -167,6 +167,7 @@ export class MainRuntime {
         documentEngine,
         dialogs,
         devFixtures,
+        settings,
         db,
         readOnlyReason,
         restart: readOnly => this.#restartHandler(readOnly),

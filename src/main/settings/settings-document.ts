@@ -66,6 +66,8 @@ export const SettingsSchema = z.object({
   ),
   notifications: repairing(notificationMembers, DEFAULT_SETTINGS.notifications),
   onboardingCompletedAt: z.int().nullable().catch(null),
+  /** What the person has chosen in the folder dialog, the latest first. The interface cannot change it. */
+  folders: z.array(z.string()).catch([]),
 })
 
 export type SettingsDocument = z.output<typeof SettingsSchema>

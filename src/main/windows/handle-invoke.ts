@@ -1,4 +1,4 @@
-import type { Messages } from '../../platform/contract.ts'
+import type { Messages, Page } from '../../platform/contract.ts'
 import { FORBIDDEN_TOOLS } from '../../shared/daemon/tool-names.ts'
 import { KIND_OF_INVOKE } from './invoke-channels.ts'
 import type { ValidateSender } from './validate-sender.ts'
@@ -10,7 +10,7 @@ export interface InvokeOptions {
 }
 
 /** Registers who answers a channel; returns the function that stops it. */
-export type HandleInvoke = (channel: string, handler: (payload: unknown) => unknown) => () => void
+export type HandleInvoke = (channel: string, handler: (payload: unknown, page: Page) => unknown) => () => void
 
 /** Guards the channels on which pages ask us something: a handler hears only those who may ask. */
 export function invokeGuard({ messages, validateSender, onSenderRejected }: InvokeOptions): HandleInvoke {
@@ -25,7 +25,7 @@ export function invokeGuard({ messages, validateSender, onSenderRejected }: Invo
 
     registered.add(channel)
     const stop = messages.answer(channel, (sender, payload) => {
-      if (validateSender(sender, kind).ok) return handler(payload)
+      if (validateSender(sender, kind).ok) return handler(payload, sender.page)
       onSenderRejected()
       throw new Error('rejected')
     })

@@ -62,6 +62,8 @@ export interface SystemService {
   info(): Promise<AppInfo>
   serviceNotice(): Promise<string | null>
   chooseWorkspace(): Promise<{ path: string; name: string } | null>
+  /** Fails for a folder that is neither a chosen one nor in one. */
+  assertWorkspaceChosen(path: string): Promise<void>
   ensureRuntime(name: RuntimeName): Promise<RuntimeStatus>
   documentEngine(): Promise<DocumentEngineStatus>
   runtimeStatuses(): Promise<RuntimeStatus[]>

@@ -13,6 +13,10 @@ test('a new task comes whole to its service, and holds only what was chosen', as
   expect(create.mock.calls).toEqual([
     [{ id, projectId: null, title: '', cwd: null, webEnabled: false, parentConversationId: null }],
   ])
+
+  services.system.assertWorkspaceChosen = () => Promise.reject(new Error('Choose it again.'))
+  expect(await errorOf(call('conversations.create', { id, cwd: '/home/ada' }))).not.toBeNull()
+  expect(create).toHaveBeenCalledTimes(1)
 })
 
 test('a message is counted by what became of it, and cannot pass for one of the runtime', async () => {

@@ -36,6 +36,7 @@ export function createServicesStub(): Services {
       }),
       serviceNotice: async () => null,
       chooseWorkspace: async () => null,
+      assertWorkspaceChosen: async () => {},
       ensureRuntime: async name => ({
         name,
         state: 'absent',

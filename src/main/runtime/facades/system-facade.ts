@@ -4,7 +4,9 @@ import type { AppInfo, RuntimeName, RuntimeStatus } from '../../../shared/applic
 import type { SystemService } from '../../../shared/ipc/services.ts'
 import { DAMAGED, READ_ONLY } from '../../../shared/ipc/storage-failures.ts'
 import type { DbHandle } from '../../db/index.ts'
+import type { SettingsStore } from '../../settings/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { assertFolderChosen, rememberChosenFolder } from '../tasks/chosen-folders.ts'
 import { resolveWorkspace } from '../tasks/workspace-folder.ts'
 import type { DocumentEngine } from '../tools/office/document-engine.ts'
 
@@ -14,6 +16,7 @@ export interface SystemFacadeOptions {
   documentEngine: DocumentEngine
   dialogs: Dialogs
   devFixtures: boolean
+  settings: SettingsStore
   db: DbHandle
   /** Why nothing can be written to the databases: a sentence for the person. */
   readOnlyReason?: string
@@ -47,8 +50,10 @@ export function systemFacade(options: SystemFacadeOptions): SystemService {
         (await dialogs.chooseFolder({ title: 'Choose a workspace', button: 'Use this folder' }))
       if (!chosen) return null
       const path = await resolveWorkspace(chosen)
+      rememberChosenFolder(options.settings, path)
       return { path, name: basename(path) || path }
     },
+    assertWorkspaceChosen: path => assertFolderChosen(options, path),
     ensureRuntime: async name => statusOf(name, 'The runtime is reconnecting.'),
     runtimeStatuses: async () => [statusOf('agentd', 'The runtime is not connected.')],
     onRuntimeProgress: () => () => {},

@@ -79,6 +79,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   #newWindowRule: NewWindowRule = () => {}
   #fixedTitle: string | null = null
   #keyRefused = false
+  readonly #filePaths = new Set<string>()
   /** From a crash until the next document. The engine would hold commands back for that long. */
   #crashed = false
 
@@ -213,6 +214,10 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
 
   endFind(): void {
     fireAndForget(this.contentScript.call('endFind'))
+  }
+
+  hasFile(path: string): boolean {
+    return this.#filePaths.has(path)
   }
 
   mayLoad({ url, frameId, redirected }: Parameters<NavigationGate['mayLoad']>[0]): boolean {
@@ -351,7 +356,10 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     for (const message of messages) {
       if ('file' in message) {
         const path = this.contentScript.nextFilePath().catch(() => '')
-        void path.then(path => reply(envelope(`"answer":${message.file}`, path)))
+        void path.then(path => {
+          this.#filePaths.add(path)
+          reply(envelope(`"answer":${message.file}`, path))
+        })
       } else if ('channel' in message) this.#options.bridge?.receive(sender, message, reply)
     }
   }

@@ -52,7 +52,10 @@ export const conversationsRouter = router({
         mission: missionLimits.optional(),
       }),
     )
-    .mutation(({ ctx, input }) => ctx.services.conversations.create(input)),
+    .mutation(async ({ ctx, input }) => {
+      if (input.cwd) await ctx.services.system.assertWorkspaceChosen(input.cwd)
+      return ctx.services.conversations.create(input)
+    }),
   rename: localProcedure
     .input(ofTask.extend({ title: z.string().trim().min(1).max(200) }))
     .mutation(({ ctx, input }) => ctx.services.conversations.rename(input)),

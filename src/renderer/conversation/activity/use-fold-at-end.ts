@@ -13,7 +13,8 @@ export function useFoldAtEnd(isRunning: boolean, fold: () => void): RefObject<HT
   useLayoutEffect(() => {
     if (!wasRunning || isRunning) return
     const steps = ref.current
-    const answer = steps?.closest('[data-turn-id]')?.querySelector('[data-role="agent"]')
+    const answers = steps?.closest('[data-turn-id]')?.querySelectorAll('[data-role="agent"]')
+    const answer = answers && [...answers].at(-1)
     const scroller = answer && scrollParent(answer)
     if (!steps || !scroller || scroller.scrollTop < steps.offsetHeight) return
     fold()

@@ -8,10 +8,12 @@ import { isWorkItem, workStepsOf } from '../activity/work-steps.ts'
 /** A turn's items, sorted by the place where each is shown. */
 export interface TurnView {
   userMessage?: ItemOf<'userMessage'>
-  /** What the person added while the turn ran. */
-  steeringMessages: ItemOf<'userMessage'>[]
+  /** What the person added while the turn ran, and the answers that they added it to. */
+  dialogue: (ItemOf<'userMessage'> | ItemOf<'agentMessage'>)[]
   /** While the turn runs, what may turn out to be its answer. */
   answer?: ItemOf<'agentMessage'>
+  /** What the person has added to this answer. It stays below, where they wrote it, until the next one begins. */
+  additions: ItemOf<'userMessage'>[]
   steps: ThreadItem[]
   reasoning: ItemOf<'reasoning'>[]
   checkpoints: ItemOf<'missionCheckpoint'>[]
@@ -33,17 +35,24 @@ export function deriveTurnView(
   now: number,
 ): TurnView {
   const isRunning = turn ? isBusy(turn.status) : items.length > 0
-  const [userMessage, ...steeringMessages] = items
+  const [userMessage, ...steering] = items
     .filter(item => item.type === 'userMessage')
     .filter(({ parts }) => parts.length > 0)
-  const answer = answerOf(items, turn)
-  const work = items.filter(item => item !== answer)
+  const earlierAnswers = earlierAnswersIn(items)
+  const others = items.filter(item => !earlierAnswers.some(answer => answer === item))
+  const answer = answerOf(others, turn)
+  const work = others.filter(item => item !== answer)
+  const isAddition = (message: ThreadItem) =>
+    answer !== undefined && items.indexOf(message) > items.indexOf(answer)
   const reasoning = work.filter(item => item.type === 'reasoning')
 
   return {
     userMessage,
-    steeringMessages,
+    dialogue: [...earlierAnswers, ...steering.filter(message => !isAddition(message))].sort(
+      (a, b) => items.indexOf(a) - items.indexOf(b),
+    ),
     answer,
+    additions: steering.filter(isAddition),
     steps: workStepsOf(work),
     reasoning,
     checkpoints: items.filter(item => item.type === 'missionCheckpoint'),
@@ -63,6 +72,25 @@ function answerOf(items: readonly ThreadItem[], turn?: DisplayTurn): ItemOf<'age
   const [answer] = turnAnswers(items)
   if (!answer || answer.phase === 'final' || turn?.status === 'completed') return answer
   return items.slice(items.indexOf(answer)).some(endsAnswer) ? undefined : answer
+}
+
+/**
+ * The answers that the person added something to while the turn ran. The agent's next step, which begins with another
+ * message, takes that up, and the turn ends with its answer; but the earlier one is still to be read.
+ */
+function earlierAnswersIn(items: readonly ThreadItem[]): ItemOf<'agentMessage'>[] {
+  const answers: ItemOf<'agentMessage'>[] = []
+  let newest: ItemOf<'agentMessage'> | undefined
+  let wroteOn = false
+  for (const item of items) {
+    if (item.type === 'agentMessage') {
+      if (newest && wroteOn) answers.push(newest)
+      newest = item.text.trim() ? item : undefined
+      wroteOn = false
+    } else if (item.type === 'userMessage') wroteOn = true
+    else if (endsAnswer(item)) newest = undefined
+  }
+  return answers
 }
 
 /** Models look things up in the middle of an answer, and note a fact or report a checkpoint together with it. */

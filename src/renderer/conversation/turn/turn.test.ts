@@ -17,17 +17,31 @@ const done = turn({ status: 'completed', completedAt: 9 })
 
 test('every item has its place, and what was looked up for the answer is a step too', () => {
   const [request, steering, note, final] = [asks('Go'), asks('Faster'), commentary('Looking'), answer('Done')]
-  const [empty, search] = [item('userMessage', { parts: [] }), item('webResearch')]
-  expect(deriveTurnView([empty, request, note, steering, final, search, checkpoint], done, 99)).toMatchObject(
-    {
-      userMessage: request,
-      steeringMessages: [steering],
-      steps: [note, search],
-      answer: final,
-      checkpoints: [checkpoint],
-      durationMs: 9,
-    },
-  )
+  const [empty, call, search] = [item('userMessage', { parts: [] }), runs('ls'), item('webResearch')]
+  const items = [empty, request, note, call, steering, final, search, checkpoint]
+  expect(deriveTurnView(items, done, 99)).toMatchObject({
+    userMessage: request,
+    dialogue: [steering],
+    steps: [note, call, search],
+    answer: final,
+    checkpoints: [checkpoint],
+    durationMs: 9,
+  })
+})
+
+test('what the person adds to an answer stands below it, and the answer stays once the agent has taken that up', () => {
+  const [first, next] = [commentary('A long report'), answer('With rye')]
+  const [request, addition] = [asks('Go'), asks('Add rye')]
+  const placesOf = (...items: ThreadItem[]) => {
+    const { dialogue, answer, additions, steps } = deriveTurnView([request, ...items], turn(), 0)
+    return { dialogue, answer, additions, steps }
+  }
+  expect(placesOf(first, addition)).toEqual({ dialogue: [], answer: first, additions: [addition], steps: [] })
+  const taken = { dialogue: [first, addition], additions: [], steps: [] }
+  expect(placesOf(first, addition, commentary(''))).toEqual({ ...taken, answer: undefined })
+  expect(placesOf(first, addition, next)).toEqual({ ...taken, answer: next })
+  const call = runs('ls')
+  expect(placesOf(first, addition, call, next)).toMatchObject({ dialogue: [addition], steps: [first, call] })
 })
 
 const [said, final] = [commentary('It is done.'), answer('Done')]

@@ -68,9 +68,13 @@ export const Turn = memo(function Turn(props: TurnProps) {
           )}
         >
           <Request view={view} {...props} />
-          {view.steeringMessages.map(({ id, parts }) => (
-            <TurnFrame key={id}>
-              <UserMessage id={id} parts={parts} cwd={cwd} />
+          {view.dialogue.map(item => (
+            <TurnFrame key={item.id}>
+              {item.type === 'userMessage' ? (
+                <UserMessage id={item.id} parts={item.parts} cwd={cwd} />
+              ) : (
+                <AgentMessage id={item.id} text={item.text} citations={item.citations} cwd={cwd} />
+              )}
             </TurnFrame>
           ))}
           {/* Of what is in view, the engine keeps the topmost in its place: not a growing list, but the answer below. */}
@@ -96,7 +100,8 @@ export const Turn = memo(function Turn(props: TurnProps) {
             />
           )}
           {answer && (
-            <TurnFrame>
+            // As far from what the person adds as it will be once it has its copy button.
+            <TurnFrame className={cn(isRunning && view.additions.length > 0 && 'pb-5')}>
               <AgentMessage
                 key={answer.id}
                 id={answer.id}
@@ -107,6 +112,11 @@ export const Turn = memo(function Turn(props: TurnProps) {
               />
             </TurnFrame>
           )}
+          {view.additions.map(({ id, parts }) => (
+            <TurnFrame key={id}>
+              <UserMessage id={id} parts={parts} cwd={cwd} />
+            </TurnFrame>
+          ))}
           {checkpoints.map(row => (
             <TurnFrame key={row.checkpoint.id}>
               <MissionCheckpointRow {...row} />
@@ -165,7 +175,7 @@ function Request({
     )
   }
 
-  const canEdit = isLastTurn && !view.isRunning && view.steeringMessages.length === 0
+  const canEdit = isLastTurn && !view.isRunning && view.dialogue.length + view.additions.length === 0
   return (
     <TurnFrame className="group/request relative">
       <UserMessage id={message.id} parts={message.parts} cwd={cwd} />

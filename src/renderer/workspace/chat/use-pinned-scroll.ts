@@ -77,11 +77,12 @@ export type PinnedScroll = ReturnType<typeof usePinnedScroll>
  * will stand once the steps above it are folded. Returns true when the answer is there.
  */
 function raiseLastMessage(scroller: HTMLElement): boolean {
-  const message = [...scroller.querySelectorAll('[data-role="user"]')].at(-1)
+  const messages = [...scroller.querySelectorAll<HTMLElement>('[data-role]')]
+  const message = messages.findLast(({ dataset }) => dataset.role === 'user')
   if (!message) return false
-  const turn = message.closest('[data-turn-id]')
-  const hasAnswer = Boolean(turn?.querySelector('[data-role="agent"]'))
-  const stepsHeight = (hasAnswer && turn?.querySelector('[data-steps]')?.clientHeight) || 0
+  const hasAnswer = messages.at(-1) !== message
+  const steps = message.closest('[data-turn-id]')?.querySelector('[data-steps]')
+  const stepsHeight = (hasAnswer && steps?.clientHeight) || 0
   const offset = message.getBoundingClientRect().top - scroller.getBoundingClientRect().top
   const target = scroller.scrollTop + offset + stepsHeight - ROOM_ABOVE_MESSAGE_PX
   if (target > scroller.scrollTop) scroller.scrollTop = target

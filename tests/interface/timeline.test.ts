@@ -50,7 +50,7 @@ test("a model's answer is drawn as Markdown while it grows, with its newest word
       }),
     )
     .toBe(true)
-  await page.getByRole('status').getByText('Writing…').waitFor()
+  await page.getByText('Writing…').waitFor()
   finish()
   await expect.poll(() => answer().textContent()).toMatch(/Paragraph 29The newest words\.$/)
 })

@@ -12,7 +12,8 @@ export interface LiveLineProps {
 /** What the agent is doing now. */
 export function LiveLine({ label, durationMs = 0, isUsingBrowser }: LiveLineProps) {
   return (
-    <span role="status" className="flex h-5 min-w-0 items-center gap-2 text-muted-foreground text-ui">
+    // Not the role "status": its text would not count as the name of the button that this line may stand in.
+    <span aria-live="polite" className="flex h-5 min-w-0 items-center gap-2 text-muted-foreground text-ui">
       <AnimatedDots className="text-primary" />
       <span className="shimmer truncate font-medium text-foreground">{label}</span>
       {/* A timer, so that a screen reader does not call out every second. */}

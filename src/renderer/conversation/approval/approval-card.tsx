@@ -19,6 +19,7 @@ import {
   DropdownMenuTrigger,
 } from '../../foundation/kit/popups/dropdown-menu.tsx'
 import { TruncateStart } from '../../foundation/kit/truncate-start.tsx'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 import { DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
 import { ApprovalActionDetail, ApprovalActionPreview } from './action-views.tsx'
 import { useQuietWindow } from './use-quiet-window.ts'
@@ -29,15 +30,13 @@ interface ApprovalCardProps {
   queued: number
   /** Another card stood in its place a moment ago. */
   replacesAnother: boolean
-  /** The card is about to go. */
-  onAnswered: () => void
 }
 
 /**
  * One question of the agent's. The main process judges every answer; the card mirrors its rules only so that a
  * button is enabled when its answer can succeed.
  */
-export function ApprovalCard({ approval, queued, replacesAnother, onAnswered }: ApprovalCardProps) {
+export function ApprovalCard({ approval, queued, replacesAnother }: ApprovalCardProps) {
   const { requestId, fingerprint, action, held, destructive, confirmationPhrase, grantOffer, guardian } =
     approval
   const { title, site = '', caution, confirmLabel } = approvalCopy(approval)
@@ -64,7 +63,8 @@ export function ApprovalCard({ approval, queued, replacesAnother, onAnswered }: 
       respondToApproval(requestId, fingerprint, decision, typed),
     onSuccess({ accepted, reason }) {
       setRefusal(accepted ? undefined : reason || APPROVAL_REFUSED_FALLBACK)
-      if (accepted) onAnswered()
+      // The card is about to go.
+      if (accepted) returnToMessageField()
     },
   })
   const canAllow = !isQuiet && !isPending && (!destructive || typed === confirmationPhrase)

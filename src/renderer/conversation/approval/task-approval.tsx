@@ -3,7 +3,7 @@ import { usePendingApprovals } from '../../foundation/approvals/index.ts'
 import { ApprovalCard } from './approval-card.tsx'
 
 /** The one question of this task that is to be answered first: a live one, which holds the agent, before a held one. */
-export function TaskApproval({ threadId, onAnswered }: { threadId?: string | null; onAnswered: () => void }) {
+export function TaskApproval({ threadId }: { threadId?: string | null }) {
   const waiting = usePendingApprovals(Boolean(threadId)).filter(approval => approval.threadId === threadId)
   const approval = waiting.find(({ held }) => !held) ?? waiting[0]
 
@@ -18,7 +18,6 @@ export function TaskApproval({ threadId, onAnswered }: { threadId?: string | nul
       approval={approval}
       queued={waiting.length}
       replacesAnother={shown.replacesAnother}
-      onAnswered={onAnswered}
     />
   )
 }

@@ -1,4 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
+import { useEffect } from 'react'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Button, type ButtonProps } from '../../foundation/kit/buttons/button.tsx'
@@ -10,6 +11,7 @@ import {
   PopoverTrigger,
 } from '../../foundation/kit/popups/popover.tsx'
 import { mutatePath } from '../../foundation/link/index.ts'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 import { isMissionFinished } from './mission-text.ts'
 import { formatUnresolved, hasReceiptToShow, type ReceiptFacts, receiptSentence } from './receipt.ts'
 
@@ -64,6 +66,11 @@ function SaveControl({ conversationId, title }: Task) {
     onSuccess: () => void cache.invalidateQueries({ queryKey: ['savedTasks.list'] }),
     onError: ({ message }) => toast.error(COPY.receipt.saveFailed, { description: message }),
   })
+
+  useEffect(() => {
+    // The button that opened the choices has gone.
+    if (save.isSuccess) returnToMessageField()
+  }, [save.isSuccess])
 
   if (save.isSuccess) return <span role="status">{COPY.receipt.saved[save.variables.schedule]}</span>
   return (

@@ -5,9 +5,9 @@ import { formatMicroUsd } from '../../foundation/format/index.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import { IconTooltip } from '../../foundation/kit/popups/tooltip.tsx'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 import { MISSION_SPEND_CHOICES_MICRO_USD, MISSION_TIME_CHOICES_MS } from '../../foundation/settings/index.ts'
 import { ComposerSelect } from '../../workspace/composer/composer-select.tsx'
-import { returnToMessageField } from '../../workspace/composer/message-field.ts'
 import type { TaskChoices } from './use-task-choices.ts'
 
 const TIMES = MISSION_TIME_CHOICES_MS.map(value => ({ value, label: formatMissionTimeChoice(value) }))

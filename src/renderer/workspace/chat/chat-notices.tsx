@@ -5,7 +5,6 @@ import { COPY } from '../../foundation/copy/index.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
-import { returnToMessageField } from '../composer/message-field.ts'
 import { ModelAccessPrompt } from '../composer/model-access-prompt.tsx'
 import type { Chat } from './use-chat.ts'
 
@@ -23,7 +22,7 @@ export const ChatNotices = memo(function ChatNotices(props: ChatNoticesProps) {
   return (
     <div className="-mb-3 flex max-h-[45vh] flex-col gap-3 overflow-y-auto pt-1 pb-6 pl-6 *:w-[calc(100cqw-3rem)] *:shrink-0 empty:hidden">
       <ModelAccessPrompt refused={needsAccount} />
-      <TaskApproval threadId={threadId} onAnswered={returnToMessageField} />
+      <TaskApproval threadId={threadId} />
       {reconnecting && (
         <p role="status" className="flex items-center gap-2 px-4 text-muted-foreground text-ui">
           <Spinner className="size-3.5" />

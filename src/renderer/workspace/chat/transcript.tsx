@@ -15,6 +15,7 @@ import { cn } from '../../foundation/kit/cn.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { EdgeFade } from '../../foundation/kit/sections/edge-fade.tsx'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 import { useStableActions } from '../use-stable-actions.ts'
 import { isDelivered, type ShownTask, workedMs } from './task-state.ts'
 import type { Chat } from './use-chat.ts'
@@ -177,7 +178,10 @@ function ProvisionalMessage(props: {
           variant="ghost"
           size="xs"
           className="mt-1 ml-auto flex text-muted-foreground"
-          onClick={() => props.onDismiss(clientMessageId)}
+          onClick={() => {
+            props.onDismiss(clientMessageId)
+            returnToMessageField()
+          }}
         >
           Dismiss
         </Button>

@@ -1,5 +1,6 @@
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { COPY } from '../../foundation/copy/index.ts'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 import { storageKeyFor, writeString } from '../../foundation/storage/index.ts'
 import { composedFrom, partsOf } from '../composer/composed-message.ts'
 import { readDraft } from '../composer/draft.ts'
@@ -42,7 +43,10 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
     addAttachments: attachments.add,
     removeAttachment: (artifactId: string) => attachments.remove(artifactId),
     showRefusedFiles,
-    dismissFailure: () => sender.showFailure(),
+    dismissFailure(): void {
+      sender.showFailure()
+      returnToMessageField()
+    },
     /** Puts a refused first message into the composer, if that is empty: the home screen no longer has it. */
     takeBack({ parts }: TaskHandoff): void {
       if (readDraft(draftKey).trim() || attachments.list.length > 0) return

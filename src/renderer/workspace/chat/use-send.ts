@@ -6,7 +6,7 @@ import type { ThreadStream } from '../../conversation/stream/use-thread-stream.t
 import { useProviderKeyStatus } from '../../foundation/account/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { mutatePath } from '../../foundation/link/index.ts'
-import { messageField } from '../composer/message-field.ts'
+import { messageField } from '../../foundation/message-field.ts'
 
 interface OutgoingMessage {
   clientMessageId: string

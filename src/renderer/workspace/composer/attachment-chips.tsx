@@ -1,7 +1,7 @@
 import { Paperclip, X } from 'lucide-react'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
-import { returnToMessageField } from './message-field.ts'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 
 interface AttachmentChipsProps {
   attachments: readonly ArtifactRef[]

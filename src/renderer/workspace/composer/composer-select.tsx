@@ -5,7 +5,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '../../foundation/kit/choices/select.tsx'
-import { messageField } from './message-field.ts'
+import { messageField } from '../../foundation/message-field.ts'
 
 interface ComposerSelectProps<Value> {
   label: string

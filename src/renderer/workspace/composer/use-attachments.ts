@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { mutatePath } from '../../foundation/link/index.ts'
-import { returnToMessageField } from './message-field.ts'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 
 /** The files that go with the next message. `onOutcome` gets the error of a failed import, else no argument. */
 export function useAttachments(conversationId: string, onOutcome: (failure?: unknown) => void) {

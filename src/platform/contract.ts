@@ -179,6 +179,8 @@ export interface PageEvents {
   icons: { urls: string[] }
   /** The page asked a question that nobody could be shown, and was answered with No. */
   'question-declined': { question: string }
+  /** The page wanted a new window while nobody was using it, and got none. */
+  'window-refused': { url: string }
   /** The page has crashed. After "engine-gone" it is destroyed too, and its profile has to be opened anew. */
   gone: { reason: string; exitCode: number }
   destroyed: Nothing

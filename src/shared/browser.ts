@@ -69,7 +69,13 @@ export type BrowserActionResult =
       revision: number
       elements: SnapshotElement[]
     }
-  | { kind: 'action'; action: 'click' | 'fill' | 'type' | 'press' | 'wait'; ok: true }
+  | {
+      kind: 'action'
+      action: 'click' | 'fill' | 'type' | 'press' | 'wait'
+      ok: true
+      /** What the page wanted to open in a new tab, as for a link to one. Only the person's clicks may. */
+      blockedPopUp?: string
+    }
   | {
       kind: 'screenshot'
       tabId: string

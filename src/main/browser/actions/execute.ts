@@ -70,9 +70,10 @@ export async function execute(
       await wait(tab, action, assertActor)
       break
 
-    case 'click':
-      await unlessDeclined(page, () => interact(tab, 'click', action.target))
-      break
+    case 'click': {
+      const blockedPopUp = await unlessDeclined(page, () => interact(tab, 'click', action.target))
+      return { kind: 'action', action: 'click', ok: true, ...(blockedPopUp && { blockedPopUp }) }
+    }
     case 'fill':
     case 'type':
       await interact(tab, action.kind, action.target, validateBrowserInput(action.value))
@@ -95,14 +96,25 @@ export async function execute(
   return { kind: 'action', action: action.kind, ok: true }
 }
 
-/** A page that asks "Are you sure?" while nobody looks is told No, so the step that it asked about did not happen. */
-async function unlessDeclined(page: Page, work: () => Promise<void>): Promise<void> {
+/**
+ * A page that asks "Are you sure?" while nobody looks is told No, so the step that it asked about did not happen.
+ * Returns the address that the page wanted a new window for, if it did.
+ */
+async function unlessDeclined(page: Page, work: () => Promise<void>): Promise<string | undefined> {
   let declined: string | undefined
-  const unsubscribe = page.on('question-declined', ({ question }) => {
-    declined ??= question
+  let windowUrl: string | undefined
+  const subscriptions = [
+    page.on('question-declined', ({ question }) => {
+      declined ??= question
+    }),
+    page.on('window-refused', ({ url }) => {
+      windowUrl ??= url
+    }),
+  ]
+  await work().finally(() => {
+    for (const unsubscribe of subscriptions) unsubscribe()
   })
-  await work().finally(unsubscribe)
-  if (declined === undefined) return
+  if (declined === undefined) return windowUrl
   throw new BrowserServiceError(
     'INTERACTION_FAILED',
     `The page asked "${declined.slice(0, MAX_QUESTION_CHARS)}" and was told No, since only the person can answer it. Ask them to take this step.`,

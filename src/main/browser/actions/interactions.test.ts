@@ -111,12 +111,13 @@ test('a field takes what it understands, and otherwise keeps what it had and say
   expect(await views.all[0]?.page.run(values)).toEqual(['l', '2026-03-07', '3', 'on', 'Ada'])
 })
 
-test('a click opens what opens on the press, and fails when the page asked a question first', async () => {
-  const { agent, open, read, refs } = await startBrowser({
+test('a click does what a person would see of it, and says what the page wanted besides', async () => {
+  const { agent, open, read, refs, site } = await startBrowser({
     '/': `<button onpointerdown="out.append('menu ')" onmouseover="out.append('hover ')">Menu</button>
       <button onmousedown="this.textContent = 'Pay 1000'" onclick="out.append('PAID')">Pay 1</button>
       <input type=submit value="Delete all" onclick="confirm('Really?') && out.append('deleted')">
-      <fieldset disabled><button>Off</button></fieldset><p id=out></p>`,
+      <fieldset disabled><button>Off</button></fieldset><p id=out></p>
+      <a target=_blank href=/tab>Tab</a><i role=option onmousedown="out.append('Lyon '); this.remove()">Lyon</i>`,
   })
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })
@@ -125,14 +126,22 @@ test('a click opens what opens on the press, and fails when the page asked a que
     ['Pay 1', false],
     ['Delete all', false],
     ['Off', true],
+    ['Tab', false],
+    ['Lyon', false],
   ])
   const ref = await refs()
-  await agent({ kind: 'click', target: ref('Menu') })
+  expect(await agent({ kind: 'click', target: ref('Tab') })).toMatchObject({ blockedPopUp: `${site}/tab` })
+  await agent({ kind: 'click', target: ref('Lyon') })
+  expect(await agent({ kind: 'click', target: ref('Menu') })).toEqual({
+    kind: 'action',
+    action: 'click',
+    ok: true,
+  })
   await expect(agent({ kind: 'click', target: ref('Pay 1') })).rejects.toMatchObject(failure('STALE_ELEMENT'))
   await expect(agent({ kind: 'click', target: ref('Delete all') })).rejects.toThrow(
     'The page asked "Really?" and was told No',
   )
-  expect(await read()).toMatch(/hover menu$/)
+  expect(await read()).toMatch(/Lyon hover menu/)
 })
 
 test('nothing is clicked without an approval, or once what was approved has changed', async () => {

@@ -40,6 +40,8 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
   if (mayFocus && (element instanceof HTMLElement || element instanceof SVGElement)) element.focus()
   pointer('pointerup', 0)
   mouse('mouseup', 0)
+  // Many lists take a choice on the press, and are gone before the click.
+  if (!element.isConnected) return { ok: true }
   // The page may have answered the press by making something else of the element than was approved.
   if (locate(target) !== element) return { ok: false, reason: 'stale' }
   if (element instanceof HTMLElement) element.click()

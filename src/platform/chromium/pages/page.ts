@@ -298,7 +298,10 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   }
 
   #newWindow(url: string): void {
-    if (this.owner?.mayOpenWindow?.() === false) return
+    if (this.owner?.mayOpenWindow?.() === false) {
+      this.raise('window-refused', { url: toPublicUrl(url) })
+      return
+    }
     try {
       this.#newWindowRule(toPublicUrl(url))
     } catch (error) {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startTestTask, testDatabases } from '../databases.fixture.ts'
+import { searchConversations } from '../search.ts'
 import { closeDb, openDb } from '../sqlite/handle.ts'
 import { conversationOverview } from '../tasks/conversation-overview.ts'
 import { listConversations } from '../tasks/conversations.ts'
@@ -14,7 +15,8 @@ import { runMigrations } from './run-migrations.ts'
 const SCHEMA = { migrations: APP_MIGRATIONS, ledgerTable: 'schema_migrations' }
 const PAGE_BYTES = 4096
 
-test('a damaged page costs only the tasks that it holds', () => {
+/** A database of 100 tasks, and the pages that hold them. */
+function storedTasks() {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-damage-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const path = join(folder, 'app.sqlite')
@@ -27,8 +29,11 @@ test('a damaged page costs only the tasks that it holds', () => {
   closeDb(tables)
   // The root of a table this small holds the numbers of its leaves.
   const root = Number(pages[0]?.rootpage)
-  const leaves = leavesBelow(whole.subarray((root - 1) * PAGE_BYTES, root * PAGE_BYTES))
+  return { path, whole, leaves: leavesBelow(whole.subarray((root - 1) * PAGE_BYTES, root * PAGE_BYTES)) }
+}
 
+test('a damaged page costs only the tasks that it holds', () => {
+  const { path, whole, leaves } = storedTasks()
   const listed = leaves.map(page => {
     writeFileSync(path, Buffer.from(whole).fill(0x5a, (page - 1) * PAGE_BYTES, page * PAGE_BYTES))
     const db = openDb({ path, readOnly: true })
@@ -36,12 +41,32 @@ test('a damaged page costs only the tasks that it holds', () => {
     expect(damagedTables(db)).toEqual(['conversations'])
     coverUnreadableTables(db, SCHEMA)
     const tasks = listConversations(db, { limit: 500 })
+    const [newest] = tasks
+    expect(searchConversations(db, String(newest?.title))).toContainEqual(
+      expect.objectContaining({ conversationId: newest?.id }),
+    )
     closeDb(db)
     return tasks.length
   })
   const lost = listed.map(tasks => 100 - tasks)
   expect(lost.reduce((sum, tasks) => sum + tasks)).toBe(100)
   expect(Math.max(...lost)).toBeLessThan(100)
+})
+
+test.each([
+  [
+    'lies in the place of the last',
+    (whole: Buffer, first: number, last: number) =>
+      whole.copyWithin((last - 1) * PAGE_BYTES, (first - 1) * PAGE_BYTES, first * PAGE_BYTES),
+  ],
+  ['is where the file was cut off', (whole: Buffer, first: number) => whole.subarray(0, first * PAGE_BYTES)],
+])('what remains can be read when the first page %s', (_, damage) => {
+  const { path, whole, leaves } = storedTasks()
+  writeFileSync(path, damage(whole, Math.min(...leaves), Math.max(...leaves)))
+  const db = openDb({ path, readOnly: true })
+  onTestFinished(() => closeDb(db))
+  coverUnreadableTables(db, SCHEMA)
+  expect(listConversations(db)).not.toEqual([])
 })
 
 /** The pages to which an inner page of a table leads: its last one, and one in each cell. */

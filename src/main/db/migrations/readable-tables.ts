@@ -40,20 +40,28 @@ export function coverUnreadableTables(db: DbHandle, schema: Schema): void {
   }
 }
 
+/** Each row keeps its number, by which the search finds it. */
 function copyReadableRows(db: DbHandle, table: string, columns: string[]): void {
   const values = columns.map(() => '?')
-  const insert = db.prepare(`INSERT OR IGNORE INTO temp.${table} (${columns}) VALUES (${values})`)
+  const insert = db.prepare(`INSERT OR IGNORE INTO temp.${table} (rowid, ${columns}) VALUES (?, ${values})`)
   const next = (condition: string) =>
     db.prepare(`SELECT rowid AS place, ${columns} FROM main.${table} WHERE rowid ${condition} LIMIT 1`)
+  // A damaged page can also lead back to where one has been.
+  const copied = new Set<unknown>()
   // What lies behind a damaged page is reached from the other end.
   for (const { from, following } of [
     { from: Number.MIN_SAFE_INTEGER, following: next('> ? ORDER BY rowid') },
     { from: Number.MAX_SAFE_INTEGER, following: next('< ? ORDER BY rowid DESC') },
   ]) {
     try {
-      for (let row = following.get(from); row; row = following.get(Number(row.place)))
-        insert.run(...columns.map(column => row?.[column] as SqlValue))
-      return
+      for (
+        let row = following.get(from);
+        row && !copied.has(row.place);
+        row = following.get(Number(row.place))
+      ) {
+        copied.add(row.place)
+        insert.run(Number(row.place), ...columns.map(column => row?.[column] as SqlValue))
+      }
     } catch {
       // The damaged page.
     }
@@ -74,7 +82,7 @@ const columnsOf = (db: DbHandle, table: string): string[] =>
 function isDamaged(db: DbHandle, table: string): boolean {
   try {
     const complaints = db.all('SELECT quick_check FROM pragma_quick_check(?)', table)
-    return complaints.some(row => /\bTree \d+/.test(reqText(row, 'quick_check')))
+    return complaints.some(row => /^\*\*\* in database|malformed/.test(reqText(row, 'quick_check')))
   } catch {
     return true
   }

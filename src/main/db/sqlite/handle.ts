@@ -102,6 +102,9 @@ export function openDb({ path, readOnly = false, busyTimeoutMs = 10_000 }: OpenO
  */
 function connectReader(path: string, timeout: number): Database.Database {
   const reader = new Database(path, { readonly: true, timeout })
+  // Otherwise SQLite reads nothing of a file that has lost its end.
+  reader.unsafeMode()
+  reader.pragma('writable_schema = ON')
   try {
     reader.prepare('SELECT 1 FROM sqlite_schema').get()
     return reader

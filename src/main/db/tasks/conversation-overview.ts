@@ -19,23 +19,26 @@ const NEWEST_PARTS =
 
 /** One narrow query in place of three whole records: the interface lists its tasks again at every change. */
 export function conversationOverview(db: DbHandle, conversationId: string): ConversationOverview {
-  const read = (newestParts: string) =>
-    db
-      .prepare(
-        `SELECT threads.id, cwd, threads.model_alias, threads.effort, (${newestParts}) AS parts,
-         (SELECT count(*) FROM queued_turns WHERE thread_id = threads.id) AS queued
-       FROM (SELECT ? AS id) AS task
-       LEFT JOIN conversation_members AS agent ON agent.conversation_id = task.id AND agent.entity_id = ?
-       LEFT JOIN threads ON threads.id = agent.thread_id`,
+  // What cannot be read must not hide its task, and with it the whole list.
+  for (const parts of [NEWEST_PARTS, 'NULL']) {
+    try {
+      return toOverview(
+        db
+          .prepare(
+            `SELECT threads.id, cwd, threads.model_alias, threads.effort, (${parts}) AS parts,
+             (SELECT count(*) FROM queued_turns WHERE thread_id = threads.id) AS queued
+           FROM (SELECT ? AS id) AS task
+           LEFT JOIN conversation_members AS agent ON agent.conversation_id = task.id AND agent.entity_id = ?
+           LEFT JOIN threads ON threads.id = agent.thread_id`,
+          )
+          .get(conversationId, LOCAL_AGENT_ID) ?? {},
       )
-      .get(conversationId, LOCAL_AGENT_ID) ?? {}
-  let row: Row
-  try {
-    row = read(NEWEST_PARTS)
-  } catch {
-    // A message that cannot be read must not hide its task, and with it the whole list.
-    row = read('NULL')
+    } catch {}
   }
+  return { thread: undefined, newestParts: [], queuedTurns: 0 }
+}
+
+function toOverview(row: Row): ConversationOverview {
   const id = optText(row, 'id')
   return {
     thread:

@@ -123,7 +123,13 @@ export function listConversations(db: DbHandle, filter: ConversationFilter = {})
       ...values,
       pageLimit(limit, 500),
     )
-    .map(toConversation)
+    .flatMap(row => {
+      try {
+        return toConversation(row)
+      } catch {
+        return [] // A damaged row must not hide all others.
+      }
+    })
 }
 
 export function setConversationTitle(db: DbHandle, id: string, title: string, at = now()): void {

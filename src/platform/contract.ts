@@ -241,6 +241,8 @@ export interface Profiles {
   open(partition: string): Promise<Profile>
   /** Closes it if need be and deletes all it stored. */
   remove(partition: string): Promise<void>
+  /** Deletes the web caches of tasks that remained when Orvo was killed. Those in use stay. */
+  clearCaches(): Promise<void>
   /** Storage, cookies and caches of the interface; its page stays open. */
   clearApp(): Promise<void>
 }

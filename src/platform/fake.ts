@@ -62,6 +62,9 @@ export function fakePlatform() {
         await profiles.get(partition)?.close()
         profiles.delete(partition)
       },
+      async clearCaches() {
+        recordCall('profiles.clearCaches')
+      },
       async clearApp() {
         recordCall('profiles.clearApp')
       },

@@ -65,7 +65,8 @@ export class MainRuntime {
 
     const { db, credentials, devFixtures } = this.#core
     const { artifacts, connectors } = this.#capabilities
-    this.#retention = new RetentionService({ db, paths, artifacts, log: logTo('retention.event') })
+    const { profiles } = platform
+    this.#retention = new RetentionService({ db, paths, artifacts, profiles, log: logTo('retention.event') })
     this.#remoteDeletion = new RemoteDeletion(paths.root, credentials.account, connectors)
     this.auth = credentials.auth
     this.flags = featureFlags(devFixtures)

@@ -17,6 +17,7 @@ function setUp() {
     db,
     paths: new PathResolver(root, 'dev'),
     artifacts: { collectGarbage: async () => {} },
+    profiles: { clearCaches: async () => {} },
     temporaryFolder: join(root, 'tmp'),
     now: () => clock.now,
     log: ({ event }) => events.push(event),

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { SCRATCH_PREFIX } from '../../../node/sandbox/scratch-folder.ts'
+import type { Profiles } from '../../../platform/contract.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import type { DbHandle } from '../../db/index.ts'
 import type { PathResolver } from '../../paths/index.ts'
@@ -18,6 +19,7 @@ export interface RetentionOptions {
   db: DbHandle
   paths: Pick<PathResolver, 'logs' | 'artifacts' | 'artifactReveals'>
   artifacts: Pick<ArtifactStore, 'collectGarbage'>
+  profiles: Pick<Profiles, 'clearCaches'>
   log: (record: { event: string } & Record<string, unknown>) => void
   temporaryFolder?: string
   now?: () => number
@@ -70,6 +72,7 @@ export class RetentionService {
     try {
       await this.#pruneByAge(summary, now)
       await this.#options.artifacts.collectGarbage()
+      await this.#options.profiles.clearCaches()
       summary.revealsRemoved = await this.#pruneOrphanedReveals()
       // Also after an anomaly: when the person was really away, the next pass deletes as usual.
       recordSweep(db, now)

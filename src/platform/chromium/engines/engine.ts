@@ -8,6 +8,7 @@ import { BRAND } from '../../../shared/brand.ts'
 import { fault } from '../../fault.ts'
 import { log } from '../../log.ts'
 import { type CdpConnection, connectCdp } from '../cdp/cdp-connection.ts'
+import { cachesOf } from './profile-folder.ts'
 
 /** One running Chromium: commands to the engine as a whole, and through `session` to its pages. */
 export interface Engine extends CdpConnection {
@@ -93,8 +94,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     // better, it also takes the desktop for a dark one, until the next start.
     ...(options.colorScheme === 'dark' && { GTK_THEME: 'Adwaita:dark' }),
   })
-  // By default the caches of a profile go to the system's cache folder, and would outlive its removal.
-  const caches = join(profile, 'Caches')
+  const caches = cachesOf(profile)
   const flags = [`--user-data-dir=${profile}`, `--disk-cache-dir=${caches}`, ...sandboxFlags()]
   const child = spawn(
     program,

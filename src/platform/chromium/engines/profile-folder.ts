@@ -2,6 +2,9 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFileSync } from '../../../node/replace-file.ts'
 
+/** By default an engine keeps its web cache in the system's cache folder, where it would outlive its profile. */
+export const cachesOf = (profile: string): string => join(profile, 'Caches')
+
 /** By default the engine stores what the person types into forms, API keys included, and offers to save passwords. */
 const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { engineOf, eventually, inPage, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
@@ -33,6 +33,16 @@ test('a task’s profile keeps what it stored until it is removed', async () => 
     await expect(web.profiles.remove(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
     await expect(web.profiles.open(wrong)).rejects.toMatchObject({ code: 'BAD_INPUT' })
   }
+})
+
+test('the caches that a killed application has left are deleted, and those in use are not', async () => {
+  const web = startWeb()
+  const caches = (task: string) => join(web.root, 'Partitions', task, 'Caches')
+  await web.profiles.open('persist:task-one')
+  for (const task of ['task-one', 'task-two']) mkdirSync(join(caches(task), 'Default'), { recursive: true })
+  await web.profiles.clearCaches()
+  expect(existsSync(caches('task-one'))).toBe(true)
+  expect(existsSync(caches('task-two'))).toBe(false)
 })
 
 test('a fetch sends the site’s cookies, follows redirects, and does not read an endless body to its end', async () => {

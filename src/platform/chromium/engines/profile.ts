@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PermissionAsk, Profile, Profiles, View } from '../../contract.ts'
 import { fault } from '../../fault.ts'
@@ -6,6 +6,7 @@ import { fetchResource } from '../network/fetch-resource.ts'
 import { openView, type ViewOptions } from '../views/open-view.ts'
 import type { Engine } from './engine.ts'
 import type { EnginePool, GuardedEngine } from './engine-pool.ts'
+import { cachesOf } from './profile-folder.ts'
 
 type PermissionRule = Parameters<Profile['setPermissionRule']>[0]
 type Granted = 'audioCapture' | 'clipboardReadWrite' | 'clipboardSanitizedWrite'
@@ -98,6 +99,15 @@ export class EngineProfiles implements Profiles {
     const open = await this.#open.get(partition)?.catch(() => undefined)
     await open?.close()
     await rm(folder, { recursive: true, force: true })
+  }
+
+  async clearCaches(): Promise<void> {
+    const partitions = join(this.#root(), 'Partitions')
+    for (const name of await readdir(partitions)) {
+      const partition = `persist:${name}`
+      if (partition === this.app.partition || this.#open.has(partition)) continue
+      await rm(cachesOf(join(partitions, name)), { recursive: true, force: true })
+    }
   }
 
   async clearApp(): Promise<void> {

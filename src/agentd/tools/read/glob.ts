@@ -1,7 +1,18 @@
-/** Matches the paths that end the way the glob says; only "**" crosses folders. */
-export function globToRegExp(glob: string): RegExp {
-  const source = glob.replace(/\*\*|[*?.+^${}()|[\]\\]/g, part => WILDCARDS[part] ?? `\\${part}`)
-  return new RegExp(`${source}$`)
-}
+/** Matches the paths that end the way the glob says. Only "**" crosses folders, and it may stand for none. */
+export const globToRegExp = (glob: string): RegExp => new RegExp(`${sourceOf(glob)}$`)
 
-const WILDCARDS: Record<string, string> = { '**': '[^]*', '*': '[^/]*', '?': '[^/]' }
+const sourceOf = (glob: string): string =>
+  glob.replace(
+    /\{([^{}]*,[^{}]*)\}|\/\*\*\/|\*\*|[*?.+^${}()|[\]\\]/g,
+    (part: string, choices: string | undefined) =>
+      choices === undefined
+        ? (WILDCARDS[part] ?? `\\${part}`)
+        : `(?:${choices.split(',').map(sourceOf).join('|')})`,
+  )
+
+const WILDCARDS: Record<string, string> = {
+  '/**/': '/(?:[^]*/)?',
+  '**': '[^]*',
+  '*': '[^/]*',
+  '?': '[^/]',
+}

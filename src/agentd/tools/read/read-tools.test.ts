@@ -192,8 +192,9 @@ test('hits as long as whole files do not fill the memory', async () => {
 test.each([
   ['*.md', ['/w/a.md', '/w/docs/a.md'], ['/w/a.mdx', '/w/a_md']],
   ['docs/*.md', ['/w/docs/a.md', '/w/mydocs/a.md'], ['/w/docs/b/a.md']],
-  ['src/**/?.ts', ['/w/src/b/c/a.ts'], ['/w/src/b/ab.ts']],
-  ['a+(b).txt', ['/w/a+(b).txt'], ['/w/aab.txt']],
+  ['src/**/?.ts', ['/w/src/a.ts', '/w/src/b/c/a.ts'], ['/w/src/b/ab.ts', '/w/srca.ts']],
+  ['*.{ts,m?s}', ['/w/a.ts', '/w/a.mjs'], ['/w/a.js']],
+  ['a+(b){c}.txt', ['/w/a+(b){c}.txt'], ['/w/aabc.txt']],
 ])('the glob %s', (glob, matching, others) => {
   const pattern = globToRegExp(glob)
   expect([...matching, ...others].filter(path => pattern.test(path))).toEqual(matching)

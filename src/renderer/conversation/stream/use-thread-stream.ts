@@ -17,6 +17,9 @@ export function useThreadStream(source: ConversationSource, threadKey: string) {
     return source.subscribe(threadKey, event => {
       store.apply(event)
       if (changesTaskLists(event)) void cache.invalidateQueries({ queryKey: ['conversations.list'] })
+      // A message that the agent has taken up no longer waits.
+      if (event.type === 'itemCompleted' && event.item.type === 'userMessage')
+        void cache.invalidateQueries({ queryKey: ['threads.queue'] })
     })
   }, [source, threadKey, store, cache])
   useEffect(() => () => store.dispose(), [store])
@@ -42,8 +45,8 @@ function taskListWatcher(): (event: StreamEvent) => boolean {
   let missionState: MissionState | undefined
   return event => {
     switch (event.type) {
-      case 'turnStarted':
-      case 'turnCompleted':
+      // It comes last when a turn starts or ends; before it, the list would be read with the old status.
+      case 'threadStatus':
         return true
       case 'itemStarted':
       case 'itemCompleted':

@@ -22,7 +22,7 @@ test.each([
   ['error', null, false, 'needs-you', 'error'],
   ['error', 'partial_spend', false, 'ready', 'idle'],
   ['idle', 'failed', false, 'ready', 'error'],
-  ['idle', 'needs_you', false, 'needs-you', 'idle'],
+  ['idle', 'needs_you', false, 'needs-you', 'blocked'],
   ['idle', 'running', false, 'working', 'idle'],
 ] as const)('thread %s, mission %s, approval %s: in "%s" as "%s"', (thread, state, waits, group, status) => {
   const tasks = [task('a', { status: thread, mission: state && { state } })]

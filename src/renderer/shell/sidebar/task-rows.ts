@@ -70,7 +70,8 @@ function rowStatus(task: Task, isBlocked: boolean): RowStatus {
   if (isBlocked) return 'blocked'
   if (mission && isMissionTerminal(mission)) return mission === 'failed' ? 'error' : 'idle'
   if (isWorking(task.status)) return 'working'
-  return task.status === 'error' ? 'error' : 'idle'
+  if (task.status === 'error') return 'error'
+  return mission === 'needs_you' ? 'blocked' : 'idle'
 }
 
 /** Puts children right under their parent. Nesting is one level deep: deeper tasks come last, as ordinary rows. */

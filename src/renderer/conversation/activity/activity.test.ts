@@ -16,6 +16,7 @@ const tool = (name: string, output?: string) =>
   item('dynamicToolCall', { tool: name, output, status: 'running' })
 const change = (paths: string[], added = 1, removed = 1) =>
   item('fileChange', { paths, diffStat: { added, removed }, status: 'pending' })
+const applied = (paths: string[]) => ({ ...change(paths), status: 'completed' as const })
 const specialist = (kind: ItemOf<'subAgentActivity'>['kind'], taskId: string) =>
   item('subAgentActivity', { kind, taskId, agentName: 'Ada' })
 
@@ -29,7 +30,7 @@ test.each<[string, ThreadItem]>([
   ['Update | a.md | Undone', { ...change(['a.md']), resultSummary: 'Applied.', undoStatus: 'undone' }],
   ['Delete | a.md', change(['/x/a.md'], 0, 3)],
   ['Update | a.md', change(['/x/a.md'], 0, 0)],
-  ['Changed 2 files', change(['a', 'b'])],
+  ['Update 2 files', change(['a', 'b'])],
   ['Searched web | rye | 1 source', web({ input: 'rye', results: [{}] })],
   [
     'Web fetch failed | Address too long',
@@ -84,6 +85,7 @@ test('the steps are all that was said and done, also by a model that calls its t
 
 test.each<[string, ThreadItem[]]>([
   ['2 searches, 1 page read, 1 command, 1 step', [read(), command(), web(), web({ tool: 'fetch' }), web()]],
+  ['2 files changed, 1 step', [applied(['a', 'b']), applied(['a']), change(['c'])]],
   ['Done', [commentary('Asking'), tool('create_task')]],
   [
     '1 specialist completed, 1 specialist waiting for you, 1 specialist working',

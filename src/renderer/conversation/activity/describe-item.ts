@@ -87,7 +87,7 @@ function describeFileChange({ paths, diffStat }: ItemOf<'fileChange'>): ItemDesc
   const [path] = paths
   if (path === undefined) return undefined
   const look = { icon: 'document', delta: diffStat } as const
-  if (paths.length > 1) return { title: `Changed ${paths.length} files`, ...look }
+  if (paths.length > 1) return { title: `Update ${paths.length} files`, ...look }
   return { title: verbFor(diffStat), detail: basename(path), ...look }
 }
 

@@ -42,7 +42,7 @@ export function finishedLine(turn: {
 const COUNTED_AS = {
   search: ['search', 'searches'],
   fetch: ['page read', 'pages read'],
-  fileChange: ['file changed', 'files changed'],
+  fileChanged: ['file changed', 'files changed'],
   commandExecution: ['command', 'commands'],
   artifactCreated: ['document', 'documents'],
   result: ['specialist completed', 'specialists completed'],
@@ -56,8 +56,10 @@ const COUNTED_AS = {
 /** "2 searches, 1 page read, 3 files changed"; with nothing to count, how the turn ended. */
 function summarizeSteps(steps: readonly ThreadItem[], endedEarly: boolean): string {
   const rows = steps.filter(describeItem)
+  const single = rows.filter(item => item.type !== 'subAgentActivity' && !isAppliedEdit(item))
   const kinds = [
-    ...rows.filter(({ type }) => type !== 'subAgentActivity').map(kindOf),
+    ...single.map(kindOf),
+    ...changedFiles(rows).map(() => 'fileChanged'),
     ...specialistStates(rows.filter(item => item.type === 'subAgentActivity')),
   ]
   const parts = Object.entries(COUNTED_AS).flatMap(([kind, [one, several]]) => {
@@ -66,6 +68,14 @@ function summarizeSteps(steps: readonly ThreadItem[], endedEarly: boolean): stri
   })
   return parts.join(', ') || (endedEarly ? 'Stopped' : 'Done')
 }
+
+const isAppliedEdit = (item: ThreadItem): item is ItemOf<'fileChange'> =>
+  item.type === 'fileChange' && item.status === 'completed'
+
+/** The files that were edited, each once, however many edits there were and however many files each of them changed. */
+export const changedFiles = (items: readonly ThreadItem[]): string[] => [
+  ...new Set(items.filter(isAppliedEdit).flatMap(({ paths }) => paths)),
+]
 
 function kindOf(item: ThreadItem): string {
   if (item.type === 'webResearch') return item.tool

@@ -3,6 +3,7 @@ import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { formatElapsed, formatMicroUsd } from '../../foundation/format/index.ts'
+import { changedFiles } from '../activity/work-steps.ts'
 import { isMissionFinished, joinFacts } from './mission-text.ts'
 
 export interface ReceiptFacts {
@@ -15,12 +16,11 @@ export interface ReceiptFacts {
 const UNRESOLVED_MAX_CHARS = 120
 
 export function deriveReceiptFacts(items: readonly ThreadItem[], turn?: DisplayTurn): ReceiptFacts {
-  const completed = (type: 'artifactCreated' | 'fileChange') =>
-    items.filter(item => item.type === type && item.status === 'completed').length
+  const created = items.filter(item => item.type === 'artifactCreated' && item.status === 'completed')
   return {
     durationMs: turn?.completedAt === undefined ? undefined : turn.completedAt - turn.startedAt,
-    filesCreated: completed('artifactCreated'),
-    filesEdited: completed('fileChange'),
+    filesCreated: created.length,
+    filesEdited: changedFiles(items).length,
   }
 }
 

@@ -32,7 +32,7 @@ export function CloudConnectorPanel({
 
   const button = (
     <BusyButton
-      variant={connection ? 'outline' : 'default'}
+      variant="outline"
       size="sm"
       className="mt-1.5 text-ui"
       disabled={waiting}

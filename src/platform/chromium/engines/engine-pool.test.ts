@@ -1,8 +1,10 @@
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { engineOf, eventually, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
+import { engineOf, eventually, inPage, openWindow, serveWeb, startWeb } from '../web.fixture.ts'
 import type { WebOptions } from '../web.ts'
 import { findEngines } from './find-engines.mjs'
 
@@ -130,4 +132,24 @@ test('an engine keeps its caches in the data folder, also where the system has a
   await web.engines.endAll()
   expect(existsSync(join(home, '.config/Orvo/Partitions/orvo-app/Caches/Default/Cache'))).toBe(true)
   expect(existsSync(join(home, '.cache'))).toBe(false)
+})
+
+test('a script in the interface reaches no other machine through WebRTC, which passes by the proxy', async () => {
+  const received: Buffer[] = []
+  const other = createSocket('udp4', message => received.push(message)).bind(0)
+  onTestFinished(() => void other.close())
+  await once(other, 'listening')
+  const { page } = await openWindow(startWeb(), { '/': '<p>' })
+  await page.load('app://app/')
+  await inPage(
+    page,
+    `const connection = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${other.address().port}' }] })
+     connection.createDataChannel('any')
+     const gathered = new Promise(resolve => {
+       connection.onicegatheringstatechange = () => connection.iceGatheringState === 'complete' && resolve()
+     })
+     await connection.setLocalDescription()
+     await gathered`,
+  )
+  expect(received).toEqual([])
 })

@@ -65,8 +65,14 @@ export interface GuardedEngine {
 /**
  * Our own pages need no network, so their engines get a proxy at a port where nothing can listen. That also stops
  * Chromium's own calls to its services. Loopback addresses bypass the proxy, so a development server still works.
+ *
+ * WebRTC heeds neither the proxy nor the content policy, and looks names up besides, which can carry data away.
  */
-const OFFLINE = '--proxy-server=127.0.0.1:0'
+const OFFLINE = [
+  '--proxy-server=127.0.0.1:0',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1, EXCLUDE [::1]',
+]
 
 /** In bytes. Without a limit the engine takes a part of whatever disk there is, for each task. */
 const TASK_CACHE_LIMIT = '--disk-cache-size=100000000'
@@ -120,7 +126,7 @@ export class EnginePool implements Engines {
     const main = await this.#start({
       profile,
       hidden: this.#hidden,
-      flags: [...flags, OFFLINE, ...this.#debugFlags()],
+      flags: [...flags, ...OFFLINE, ...this.#debugFlags()],
       scheme: this.#options.scheme,
       dumps: this.#dumps(),
     })
@@ -162,7 +168,7 @@ export class EnginePool implements Engines {
     const profile = dialogProfile(this.#options.cache)
     const flags = [
       blankWindow(this.colorScheme),
-      OFFLINE,
+      ...OFFLINE,
       // Without this the engine exits when the person closes a dialog, just as the next one is being opened in it.
       '--keep-alive-for-test',
       ...this.#debugFlags(),

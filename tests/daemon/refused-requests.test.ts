@@ -44,6 +44,16 @@ test('a file that the provider refuses costs one turn, also when the history is 
   expect(host.history()?.slice(0, 5)).toEqual(history)
 })
 
+test('of several files only the one is left out that the provider names', async () => {
+  const { host, threadId } = await start()
+  const refusal = 'messages.2.content.2.pdf.source.base64.data: The PDF specified is password protected.'
+  host.model([fails(`400 ${refusal}`, 400)], [say('I see.')])
+  const words: MessagePart = { v: 1, type: 'text', text: 'Look.' }
+  await host.run(threadId, '', { input: [words, ...['open.pdf', 'secret.pdf', 'other.pdf'].map(file)] })
+  await host.run(threadId, 'Go on without it.')
+  expect(host.history()?.[2]).toEqual(['user', 'Look.', 'ostrel_artifact', leftOut, 'ostrel_artifact'])
+})
+
 test('a refused request that is tried again goes out without what may have been at fault', async () => {
   const { host, threadId } = await start()
   host.model([say('I see.')], [fails('413 Request exceeds the maximum size', 413)], [say('Yes.')])

@@ -21,9 +21,9 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
 }
 
 /**
- * Leaves out what the provider may have refused at the end of a turn: the files that it had not answered yet or, when
- * there were none and it names a message or the size of the whole, those of all earlier ones. A thought is refused when
- * something before it has changed.
+ * Leaves out what the provider may have refused at the end of a turn: of the files that it had not answered yet the one
+ * that it names, or all; when there were none and it names a message or the size of the whole, those of all earlier
+ * ones. A thought is refused when something before it has changed.
  */
 function withoutFault(
   before: ProviderMessage[],
@@ -35,7 +35,9 @@ function withoutFault(
   const asked = messages.slice(answered)
   const isNew = asked.some(({ content }) => content.some(holdsFile))
   const isOlder = !isNew && (errorStatus === 413 || /\bmessages\./.test(error))
-  return [...(isOlder ? known.map(withoutFiles) : known), ...asked.map(withoutFiles)].map(withoutThoughts)
+  const [, named] = /\bmessages\.\d+\.content\.(\d+)/.exec(error) ?? []
+  const kept = asked.map(message => withoutFileAt(Number(named), message) ?? withoutFiles(message))
+  return [...(isOlder ? known.map(withoutFiles) : known), ...kept].map(withoutThoughts)
 }
 
 /**
@@ -101,6 +103,14 @@ const withoutFiles = (message: ProviderMessage): ProviderMessage => ({
   ...message,
   content: message.content.map(withoutFile),
 })
+
+/** Nothing when the block there is no file. */
+function withoutFileAt(at: number, message: ProviderMessage): ProviderMessage | undefined {
+  const block = message.content[at]
+  return block && holdsFile(block)
+    ? { ...message, content: message.content.with(at, withoutFile(block)) }
+    : undefined
+}
 
 const holdsFile = ({ type, content }: ProviderBlock): boolean =>
   type === 'ostrel_artifact' || (type === 'tool_result' && Array.isArray(content) && content.some(holdsFile))

@@ -88,7 +88,7 @@ test.each<[string, ThreadItem[]]>([
   ['2 files changed, 1 step', [applied(['a', 'b']), applied(['a']), change(['c'])]],
   ['Done', [commentary('Asking'), tool('create_task')]],
   [
-    '1 specialist completed, 1 specialist waiting for you, 1 specialist working',
+    '1 specialist completed, 1 specialist needed you, 1 specialist started',
     [
       ...['a', 'b', 'b', 'c'].map(id => specialist('spawn', id)),
       specialist('result', 'a'),

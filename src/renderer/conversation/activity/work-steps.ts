@@ -48,8 +48,9 @@ const COUNTED_AS = {
   result: ['specialist completed', 'specialists completed'],
   failed: ['specialist failed', 'specialists failed'],
   stopped: ['specialist stopped', 'specialists stopped'],
-  waiting: ['specialist waiting for you', 'specialists waiting for you'],
-  spawn: ['specialist working', 'specialists working'],
+  // The line stays as it is while these go on, so it tells only what was so during the turn.
+  waiting: ['specialist needed you', 'specialists needed you'],
+  spawn: ['specialist started', 'specialists started'],
   other: ['step', 'steps'],
 }
 

@@ -48,7 +48,11 @@ function hardenWebContents(page: Page, { windowRegistry, isAppUrl, openUrl }: Ha
   })
 }
 
-/** The shell asks only about the clipboard and about capture. Capture is allowed for the microphone alone. */
+/**
+ * The interface may use the microphone, and write to the clipboard. It need not read there, where a password may lie:
+ * pasting is the person's own doing, and asks for no permission.
+ */
 function isAllowedPermission({ permission, media }: PermissionAsk): boolean {
-  return permission !== 'media' || (media.length > 0 && media.every(kind => kind === 'audio'))
+  if (permission === 'media') return media.length > 0 && media.every(kind => kind === 'audio')
+  return permission === 'clipboard-sanitized-write'
 }

@@ -54,13 +54,15 @@ test.each([
 )
 
 test.each([
-  [['audio'], true],
-  [['video'], false],
-  [['audio', 'video'], false],
-  [[], false],
-] as const)('the interface asks for the devices %j, and gets them: %s', (media, granted) => {
+  ['media', ['audio'], true],
+  ['media', ['video'], false],
+  ['media', ['audio', 'video'], false],
+  ['media', [], false],
+  ['clipboard-sanitized-write', [], true],
+  ['clipboard-read', [], false],
+] as const)('the interface asks for %s %j, and gets it: %s', (permission, media, granted) => {
   const { app, outside, profiles } = fakePlatform()
   hardenApp(app, { windowRegistry: new WindowRegistry(), isAppUrl, openUrl: outside.openUrl })
   profiles.app.newPage()
-  expect(profiles.app.mayUse({ permission: 'media', media: [...media], url: 'app://app/' })).toBe(granted)
+  expect(profiles.app.mayUse({ permission, media: [...media], url: 'app://app/' })).toBe(granted)
 })

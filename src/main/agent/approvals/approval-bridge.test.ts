@@ -222,38 +222,50 @@ test.each<[string, (bridge: ApprovalBridge) => unknown]>([
 })
 
 const from = { threadId: THREAD, turnId: 'turn', callId: 'call', rung: 2, policyReason: '' } as const
-test.each<[string, (bridge: ApprovalBridge, text: string) => Promise<unknown>]>([
-  ['command', (bridge, text) => bridge.requestCommandApproval(command(`touch ${text}`))],
-  [
-    'mail',
-    (bridge, text) =>
-      bridge.requestConnectorApproval({
-        ...from,
-        connectorId: 'gmail',
-        operation: 'messages.send',
-        allowTaskGrant: false,
-        inputSummary: JSON.stringify({ to: 'ada@a.example', text }),
-      }),
-  ],
-  [
-    'fill',
-    (bridge, text) =>
-      bridge.requestBrowserApproval({
-        ...from,
-        action: 'fill',
-        origin: 'https://a.example',
-        tabId: 'tab',
-        inputSummary: `input — City\nExact action: ${JSON.stringify({ kind: 'fill', value: text })}`,
-      }),
-  ],
-])('a held %s that was approved lets no other through', async (_, ask) => {
+const mail = {
+  ...from,
+  connectorId: 'gmail',
+  operation: 'messages.send',
+  allowTaskGrant: false,
+  inputSummary: '{"to":"ada@a.example"}',
+}
+const fill = {
+  ...from,
+  action: 'fill',
+  origin: 'https://a.example',
+  tabId: 'tab',
+  inputSummary: 'input — City\nExact action: {"kind":"fill","value":"Rome"}',
+}
+type Ask = (bridge: ApprovalBridge) => Promise<unknown>
+const run =
+  (line: string, more = {}): Ask =>
+  bridge =>
+    bridge.requestCommandApproval(command(line, more))
+const send =
+  (more = {}): Ask =>
+  bridge =>
+    bridge.requestConnectorApproval({ ...mail, ...more })
+const fillIn =
+  (more = {}): Ask =>
+  bridge =>
+    bridge.requestBrowserApproval({ ...fill, ...more })
+test.each<[string, Ask, Ask]>([
+  ['another command', run('touch a'), run('touch b')],
+  ['the command with the network', run('touch a'), run('touch a', { networkRequested: true })],
+  ['another mail', send(), send({ inputSummary: '{"to":"eve@a.example"}' })],
+  ['another operation', send(), send({ operation: 'drafts.create' })],
+  ['another service', send(), send({ connectorId: 'slack' })],
+  ['another text', fillIn(), fillIn({ inputSummary: fill.inputSummary.replace('Rome', 'Oslo') })],
+  ['another site', fillIn(), fillIn({ origin: 'https://b.example' })],
+  ['another tab', fillIn(), fillIn({ tabId: 'second' })],
+])('a held action that was approved does not let %s through', async (_, approved, other) => {
   const { bridge, answer, cards } = launch()
-  void ask(bridge, 'approved')
+  void approved(bridge)
   answer('hold')
   answer('allow_once')
-  void ask(bridge, 'other')
+  void other(bridge)
   expect(cards()).toHaveLength(1)
-  expect(await ask(bridge, 'approved')).toMatchObject({ decision: 'allow_once' })
+  expect(await approved(bridge)).toMatchObject({ decision: 'allow_once' })
 })
 
 test('putting a card off allows nothing, however often', async () => {
@@ -306,7 +318,7 @@ test('nothing is asked while nobody is there, and a full queue refuses', async (
     reason: expect.stringContaining('already waiting for you'),
   })
   expect(cards()).toHaveLength(25)
-  expect(cards().at(-1)).toMatchObject({ held: true, counters: { session: 0 } })
+  expect(cards().at(-1)).toMatchObject({ held: true, grantOffer: null, counters: { session: 0 } })
 
   bridge.cancelThreadHolds(THREAD, 'The task was stopped.')
   expect(cards()).toEqual([])

@@ -37,6 +37,7 @@ const migrate = (migrations: readonly Migration[], options: Partial<MigrationOpt
     ...options,
   })
 const upTo = (version: number) => APP_MIGRATIONS.filter(migration => migration.version <= version)
+const versionsAfter = (version: number) => APP_MIGRATIONS.slice(version).map(migration => migration.version)
 const failing = (version: number) =>
   APP_MIGRATIONS.map(migration =>
     migration.version === version ? { ...migration, sql: 'nonsense' } : migration,
@@ -99,7 +100,7 @@ test('an older database is copied first, keeps what it holds and comes up to dat
     INSERT INTO saved_task_runs (id, saved_task_id, scheduled_for, claimed_at) VALUES ('run', 'saved', 1, 1)`)
 
   const { applied, backupPath } = migrate(APP_MIGRATIONS)
-  expect(applied).toEqual([7, 8, 9, 10, 11, 12, 13])
+  expect(applied).toEqual(versionsAfter(6))
   expect(backupPath).toBe(join(backupsDir, 'pre-migration-7-1234.sqlite'))
   expect(statSync(backupPath ?? '').mode & 0o777).toBe(0o600)
   expect(db.all('SELECT saved_task_id FROM saved_task_runs')).toEqual([{ saved_task_id: 'saved' }])
@@ -141,7 +142,7 @@ test('a failure among steps that only add keeps what was done, and the next star
   migrate(upTo(7))
   expect(migrate(failing(9))).toMatchObject({ applied: [8], backupPath: null, degradedReadOnly: true })
   expect(db.closed).toBe(false)
-  expect(migrate(APP_MIGRATIONS).applied).toEqual([9, 10, 11, 12, 13])
+  expect(migrate(APP_MIGRATIONS).applied).toEqual(versionsAfter(8))
 })
 
 test('the newest copies survive, that of this very migration even after the clock was set back, and no half ones', () => {

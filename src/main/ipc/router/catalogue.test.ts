@@ -47,13 +47,12 @@ const GUARDS: Record<string, string> = {
   'Signing in is not available in this build. Use your own provider key instead.': 'account',
 }
 
-test('the page finds 110 procedures, each of its kind and behind its guard', async () => {
+test('the page finds every procedure, of its kind and behind its guard', async () => {
   const expected = Object.entries(CATALOGUE).flatMap(([type, guards]) =>
     Object.entries(guards).flatMap(([guard, paths]) =>
       paths.split(/\s+/).map(path => `${path} ${type} ${guard}`),
     ),
   )
-  expect(expected).toHaveLength(110)
 
   const { call } = openRouter('')
   const found = catalogue.map(async ({ path, type }) => {

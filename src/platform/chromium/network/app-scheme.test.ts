@@ -48,4 +48,7 @@ test('headers of a development server are changed before the page sees them', as
   web.scheme.rewriteHeaders(origin, ({ 'content-security-policy': _, ...others }) => others)
   await page.load(origin)
   expect(await page.run('document.title')).toBe('Ran')
+  // Its socket for what is edited is such a request too.
+  const other = await serveWeb((_, answer) => void answer.end())
+  expect(await inPage(page, `return (await fetch('${other}', { mode: 'no-cors' })).type`)).toBe('opaque')
 })

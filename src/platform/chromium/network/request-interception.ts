@@ -80,6 +80,10 @@ export async function interceptRequests(
     if (!change) return pass(requestId)
     // Continuing with other headers would leave the old content policy in force.
     const { body, base64Encoded } = await engine.send('Fetch.getResponseBody', { requestId })
+    // What we fulfil no longer counts as coming from this machine, so the page would be refused its socket to the server.
+    const { origin } = new URL(url)
+    const granting = engine.send('Browser.grantPermissions', { origin, permissions: ['loopbackNetwork'] })
+    await granting.catch(() => {}) // An older engine has no such permission, and needs none.
     return fulfil(requestId, status, change(headers), base64Encoded ? body : base64(body))
   }
 

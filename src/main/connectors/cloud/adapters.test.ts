@@ -185,6 +185,25 @@ test.each<[Adapter, string, Exchange]>([
   ],
   [
     Gmail,
+    'messages.read',
+    {
+      input: { id: 'm' },
+      line: 'GET /gmail/v1/users/me/messages/m?format=full',
+      answer: {
+        payload: {
+          mimeType: 'text/html',
+          body: {
+            data: base64(
+              '<title>T</title><style>p > a { x: y }</style><p>Your<b>s</b>&nbsp;&#x26;\n ours</p><td>Tea<td>€&#49;<br>Bye <',
+            ),
+          },
+        },
+      },
+      result: { body: 'Yours & ours\nTea €1\nBye', truncated: false },
+    },
+  ],
+  [
+    Gmail,
     'messages.send',
     {
       input: { to: ['a@x.org', 'b@x.org'], bcc: ['c@x.org'], subject: 'Ü', body: 'One\nTwo' },

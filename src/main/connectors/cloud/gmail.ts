@@ -11,6 +11,7 @@ import {
   type CloudOperation,
   type CloudService,
 } from './cloud-connector.ts'
+import { textOfHtml } from './html-text.ts'
 import { jsonRequest, withQuery } from './requests.ts'
 
 const MAILBOX = '/gmail/v1/users/me'
@@ -138,7 +139,8 @@ function messageResult(answer: unknown, maxChars: number) {
         ({ name, value }) => filledOrNull(name)?.toLowerCase() === wanted && filledOrNull(value),
       )?.value,
     )
-  const body = decodeTextPart(payload)
+  // Many mails of shops and newsletters have no plain text.
+  const body = decodePart(payload, 'text/plain') || textOfHtml(decodePart(payload, 'text/html'))
   return {
     ...idsOf(answer),
     labelIds: stringsOf(labelIds),
@@ -153,13 +155,13 @@ function messageResult(answer: unknown, maxChars: number) {
   }
 }
 
-/** The first plain text of a message, depth first; empty for one that has only HTML. */
-function decodeTextPart(part: unknown): string {
+/** The first part of this type in a message, depth first; empty without one. */
+function decodePart(part: unknown, wanted: 'text/plain' | 'text/html'): string {
   const { mimeType, body, parts } = fieldsOf(part)
   const data = filledOrNull(fieldsOf(body).data)
-  if (data && (!mimeType || mimeType === 'text/plain')) return Buffer.from(data, 'base64url').toString()
+  if (data && (mimeType || 'text/plain') === wanted) return Buffer.from(data, 'base64url').toString()
   for (const child of listOf(parts)) {
-    const found = decodeTextPart(child)
+    const found = decodePart(child, wanted)
     if (found) return found
   }
   return ''

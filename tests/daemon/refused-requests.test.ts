@@ -54,13 +54,16 @@ test('of several files only the one is left out that the provider names', async 
   expect(host.history()?.[2]).toEqual(['user', 'Look.', 'ostrel_artifact', leftOut, 'ostrel_artifact'])
 })
 
-test('a refused request that is tried again goes out without what may have been at fault', async () => {
+test('a refused request that is tried again goes out without what may have been at fault, and stays once', async () => {
   const { host, threadId } = await start()
-  host.model([say('I see.')], [fails('413 Request exceeds the maximum size', 413)], [say('Yes.')])
+  const tooLarge = [fails('413 Request exceeds the maximum size', 413)]
+  host.model([say('I see.')], tooLarge, tooLarge, [say('Yes.')])
   await host.run(threadId, '', { input: [file('secret.pdf')] })
-  const { id: turnId } = await host.run(threadId, 'Sum up.')
-  const again = { threadId, turnId, clientMessageId: 'again' }
-  await host.ended((await host.client.request('turn/continue', again)).turn)
+  let { id: turnId } = await host.run(threadId, 'Sum up.')
+  for (const clientMessageId of ['second', 'third']) {
+    const { turn } = await host.client.request('turn/continue', { threadId, turnId, clientMessageId })
+    turnId = (await host.ended(turn)).id
+  }
   expect(host.history()?.slice(2)).toEqual([
     ['user', leftOut],
     ['assistant', 'I see.'],

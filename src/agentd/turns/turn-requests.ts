@@ -81,8 +81,9 @@ export function turnRequests(
       const previous = latestTurn(state, turnId)
       const message = userMessage(uuidv7(), wordsOf(state, previous.id), clientMessageId)
       const { continues = [] } = previous
-      // From a request that was refused, the thread knows what to leave out of the next one.
-      const isReplaced = isBare(state, previous.id) && !isRefused(previous)
+      // The first attempt that was refused stays: from it the thread knows what to leave out of the next request.
+      const attempts = [...continues, previous.id].flatMap(id => state.turns.get(id) ?? [])
+      const isReplaced = isBare(state, previous.id) && attempts.find(isRefused) !== previous
       const past: Past = isReplaced
         ? { continues, leftovers: rewindThread(store, state, [previous.id]) }
         : { continues: [...continues, previous.id] }

@@ -177,13 +177,14 @@ test('what was allowed does not happen any more once the turn is stopped', async
 })
 
 test.each([
-  ['always asks', { approvalPolicy: 'always' }],
-  ['asks about edits', { fileEdits: 'ask' }],
-] satisfies [string, Partial<ExecutionConfig>][])(
+  ['always asks', { approvalPolicy: 'always' }, true],
+  ['asks about edits', { fileEdits: 'ask' }, true],
+  ['makes a large edit', {}, false],
+] satisfies [string, Partial<ExecutionConfig>, boolean][])(
   'a task that %s never asks the guardian',
-  async (_name, config) => {
+  async (_name, config, lowRiskPatch) => {
     const ladder = open({ config, guardian: answer('allow'), person: allowed })
-    await ladder.ask(...patch())
+    await ladder.ask(...patch(lowRiskPatch))
     expect(ladder.facts).toEqual([])
     expect(ladder.asked()).toEqual([expect.not.objectContaining({ guardian: expect.anything() })])
   },

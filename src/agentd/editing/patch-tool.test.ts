@@ -68,6 +68,23 @@ test('what was approved is what is written, and can be undone', async () => {
   expect(read('a.txt')).toBe('one\ntwo\n')
 })
 
+const added = (files: number, lines: number) =>
+  Array.from({ length: files }, (_, at) => [
+    `*** Add File: new-${at}.txt`,
+    ...Array(lines).fill('+line'),
+  ]).flat()
+test.each([
+  ['adds ten files', 1, added(10, 50)],
+  ['adds eleven', 2, added(11, 1)],
+  ['has more than 500 lines', 2, added(1, 501)],
+  ['moves a file', 2, ['*** Update File: a.txt', '*** Move to: b.txt', '-one', '+two']],
+  ['deletes a file', 2, ['*** Delete File: a.txt']],
+  ['writes what runs later by itself', 2, ['*** Add File: package.json', '+{}']],
+])('a patch that %s is on rung %i', async (_, rung, lines) => {
+  writeFileSync(at('a.txt'), 'one\n')
+  expect((await patch(lines, () => DECLINED)).classification?.rung).toBe(rung)
+})
+
 test('without approval nothing is written', async () => {
   const held: AuthorizationResult = {
     allowed: false,

@@ -1,16 +1,23 @@
 import { expect, test } from 'vitest'
+import type { Sender } from '../../platform/contract.ts'
 import { fakePlatform } from '../../platform/fake.ts'
+import { BRAND } from '../../shared/brand.ts'
 import { createAppUrlCheck, createSenderValidator, hardenApp, invokeGuard, WindowRegistry } from './index.ts'
 
 const isAppUrl = createAppUrlCheck(true)
 
 test('a tab of the task browser follows the rules of its task, and may ask nothing of us', async () => {
-  const { app, messages, outside, profiles } = fakePlatform()
+  const { app, messages, outside, profiles, calls } = fakePlatform()
   const windowRegistry = new WindowRegistry()
   hardenApp(app, { windowRegistry, isAppUrl, openUrl: outside.openUrl })
   const tab = await (await profiles.open('persist:orvo-browser-1')).newView()
   windowRegistry.registerView('browser-tab', tab)
   expect(tab.page.mayNavigate({ url: 'https://example.org/', top: true })).toBe(false)
+  // Until then the interface's rules hold. They open only the known hosts in the person's own browser.
+  expect(tab.page.mayNavigate({ url: BRAND.supportUrl, top: true })).toBe(false)
+  expect(calls.filter(([name]) => name === 'outside.openUrl')).toEqual([
+    ['outside.openUrl', BRAND.supportUrl],
+  ])
   tab.page.setNavigationRule(() => true)
   expect(tab.page.mayNavigate({ url: 'https://example.org/', top: true })).toBe(true)
 
@@ -21,12 +28,14 @@ test('a tab of the task browser follows the rules of its task, and may ask nothi
     onSenderRejected: () => rejected++,
   })
   const stop = handleInvoke('clipboard:write-text', payload => payload)
-  const ask = () =>
-    messages.ask('clipboard:write-text', { page: tab.page, frame: { url: 'app://app/', top: true } }, 'x')
+  const ask = (frame: Sender['frame'] = { url: 'app://app/', top: true }) =>
+    messages.ask('clipboard:write-text', { page: tab.page, frame }, 'x')
   await expect(ask()).rejects.toThrow(/^rejected$/)
   expect(rejected).toBe(1)
   windowRegistry.registerView('main', tab)
   expect(await ask()).toBe('x')
+  await expect(ask({ url: 'app://app/', top: false })).rejects.toThrow(/^rejected$/)
+  await expect(ask({ url: 'https://example.org/', top: true })).rejects.toThrow(/^rejected$/)
 
   expect(() => handleInvoke('clipboard:write-text', () => {})).toThrow('duplicate invoke registration')
   expect(() => handleInvoke('clipboard:read-text', () => {})).toThrow('unknown invoke channel')

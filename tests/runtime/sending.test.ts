@@ -63,6 +63,34 @@ test('a stop ends the turn, its cards and all that was sent before it', async ()
   expect(task.stored()).toEqual(['Work.', 'Again.'])
 })
 
+test.each(['command', 'browser'])(
+  'a stop that crosses a question about a %s leaves nothing waiting for the person',
+  async about => {
+    const { createTask, service, services } = await startRuntime()
+    const { threads, approvals, browser, conversations } = services
+    const task = await createTask()
+    const { threadId } = task
+    const { activeTabId } = await browser.grant({ threadId })
+    await threads.setAttended({ threadId, attended: false })
+    const question =
+      about === 'command'
+        ? call('shell_command', { cmd: 'touch made.txt' })
+        : call('request_browser_takeover', { reason: 'login', tab_id: activeTabId })
+    service.model([question])
+    await new Promise(resolve => {
+      conversations.onExecutionEvent(task.id, event => {
+        // The daemon tells of a call just before it asks for it.
+        if (event.kind === 'itemStarted' && 'status' in event.item)
+          resolve(threads.interrupt({ conversationId: task.id }))
+      })
+      void task.send('Work.', { source: 'manager' })
+    })
+    await task.idle()
+    expect(await task.summary()).toMatchObject({ awaitsHandBack: false })
+    expect(await approvals.pending()).toEqual([])
+  },
+)
+
 test('a held card that is answered brings the task back to its action', async () => {
   const { createTask, service, services, runtime, workspace } = await startRuntime()
   await runtime.settings.update({ agent: { attendedByDefault: false, approvalPolicy: 'always' } })

@@ -221,6 +221,8 @@ export class ApprovalBridge {
 
   async #arbitrate(question: Question<AskableAction>): Promise<ApprovalDecision> {
     const { threadId, fingerprint } = question
+    if (this.#options.isStopping?.(threadId))
+      return this.#record(question, { decision: 'deny', reason: 'The task was stopped.' })
     if (this.#grants.spend(threadId, fingerprint)) {
       const reason = 'You approved this exact action earlier.'
       return this.#record(question, { decision: 'allow_once', source: 'person', reason }, 'consumed')

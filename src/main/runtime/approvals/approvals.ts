@@ -4,6 +4,7 @@ import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { heldEffectApprovedPrompt, heldEffectDeclinedPrompt } from '../../../shared/tasks/held-effects.ts'
 import type { AgentLog } from '../../agent/agent-log.ts'
 import { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
+import type { ApprovalOptions } from '../../agent/approvals/approval-options.ts'
 import { describeAction } from '../../agent/approvals/displayed-action.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import {
@@ -17,7 +18,7 @@ import type { TaskEvents } from '../events/task-events.ts'
 import { log } from '../logging.ts'
 import { ApprovalCards } from './approval-cards.ts'
 
-export interface ApprovalsOptions {
+export interface ApprovalsOptions extends Pick<ApprovalOptions, 'isStopping'> {
   db: DbHandle
   notifier: DesktopNotifier
   conversationForThread: (threadId: string) => string | undefined
@@ -34,7 +35,7 @@ export class Approvals {
   readonly #events: TaskEvents
   readonly #conversationForThread: ApprovalsOptions['conversationForThread']
 
-  constructor({ db, notifier, conversationForThread, events, log }: ApprovalsOptions) {
+  constructor({ db, notifier, conversationForThread, isStopping, events, log }: ApprovalsOptions) {
     this.#db = db
     this.#conversationForThread = conversationForThread
     this.#events = events
@@ -49,6 +50,7 @@ export class Approvals {
       presenter: cards,
       resume: (card, outcome) => this.#resumeHeldEffect(card, outcome),
       onHeldClosed: ({ threadId }) => events.raise('heldEffectClosed', { threadId }),
+      isStopping,
       log,
     })
     this.service = {

@@ -62,7 +62,9 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
 
   /** The agent needs the person for a sign-in, a code, a human check or a payment. */
   function requestTakeover({ threadId, tabId, reason }: TakeoverRequest): { acknowledged: boolean } {
-    if (browser.connectionState(threadId)?.activeTabId !== tabId) return { acknowledged: false }
+    // A stop may have crossed the request on its way here.
+    if (threads.isStopping(threadId) || browser.connectionState(threadId)?.activeTabId !== tabId)
+      return { acknowledged: false }
     browser.setControl(threadId, 'takeover', 'human')
     threads.setAwaitsHandBack(threadId, true)
     approvalBridge.denyThreadPending(threadId, 'The browser was handed to the person.')

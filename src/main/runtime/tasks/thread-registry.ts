@@ -15,7 +15,6 @@ interface KnownThread extends ThreadMarks {
  */
 export class ThreadRegistry {
   readonly #threads = new Map<string, KnownThread>()
-
   readonly #keepMarks: (threadId: string, marks: ThreadMarks) => void
 
   constructor(
@@ -55,6 +54,9 @@ export class ThreadRegistry {
   statusOf(threadId: string): ThreadStatus {
     return this.#threads.get(threadId)?.status ?? 'idle'
   }
+
+  /** Whether the person has stopped the thread's turn, and it has not ended yet. */
+  readonly isStopping = (threadId: string): boolean => this.statusOf(threadId) === 'interrupting'
 
   marksOf(threadId: string): ThreadMarks {
     const { status = 'idle', lastError = null, awaitsHandBack = false } = this.#threads.get(threadId) ?? {}

@@ -57,6 +57,7 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
     db,
     notifier,
     conversationForThread,
+    isStopping: threads.isStopping,
     events,
     log: logTo('approval.event'),
   })

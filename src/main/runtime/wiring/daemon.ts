@@ -45,7 +45,7 @@ export function wireDaemon(
     resolveBody: files.resolveBody,
     missionBudget: threadId => missionLoop.budgetForThread(threadId),
     onMissionSpendRefused: threadId => missionLoop.noteSpendRefused(threadId),
-    isStopping: threadId => threads.statusOf(threadId) === 'interrupting',
+    isStopping: threads.isStopping,
   })
   bindNotifications({ db, link, threads, streams, events, approvals, model, notifier })
   events.on('approvalWaiting', waiting => link.client.notifyServer('approval/waiting', waiting))

@@ -4,6 +4,7 @@ import { QueuedFollowUps } from '../../conversation/message/queued-follow-ups.ts
 import { SelectionActions } from '../../conversation/message/selection-actions.tsx'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 import { AttachmentDropSurface } from '../composer/attachment-drop-surface.tsx'
 import { Composer } from '../composer/composer.tsx'
 import { ChatNotices } from './chat-notices.tsx'
@@ -38,7 +39,10 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
             shape="pill"
             aria-label={COPY.conversation.scrollToLatest}
             className="absolute inset-x-0 -top-11 mx-auto bg-popover shadow-md hover:bg-card dark:hover:bg-card"
-            onClick={scroll.scrollToEnd}
+            onClick={() => {
+              scroll.scrollToEnd()
+              returnToMessageField()
+            }}
           >
             <ArrowDown />
           </Button>

@@ -34,12 +34,9 @@ async function start(steps: Step[], task: Partial<NewConversation> = {}): Promis
 }
 
 test("a model's answer is drawn as Markdown while it grows, with its newest words in view", async () => {
-  let finish = () => {}
-  const finished = new Promise<void>(resolve => {
-    finish = resolve
-  })
+  const [more, rest] = [gate(), gate()]
   const paragraphs = Array.from({ length: 30 }, (_, index) => `Paragraph ${index}\n\n`).join('')
-  await start([[say(`${paragraphs}The **newest`), () => finished, say('** words.')]])
+  await start([[say(`${paragraphs}The **newest`), more.wait, say('** words'), rest.wait, say('.')]])
 
   const newest = page.getByText('newest', { exact: true })
   await expect
@@ -50,8 +47,9 @@ test("a model's answer is drawn as Markdown while it grows, with its newest word
       }),
     )
     .toBe(true)
-  await page.getByText('Writing…').waitFor()
-  finish()
+  // It stands only while the text grows.
+  await Promise.all([page.getByText('Writing…').waitFor(), more.open()])
+  rest.open()
   await expect.poll(() => answer().textContent()).toMatch(/Paragraph 29The newest words\.$/)
 })
 

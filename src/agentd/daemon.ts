@@ -129,7 +129,11 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     }),
     shutdown() {
       for (const { controller } of active.values()) controller.abort()
-      const exit = () => setTimeout(() => void port.exit(0), EXIT_DELAY_MS)
+      const end = () => {
+        threads.completeLogs()
+        void port.exit(0)
+      }
+      const exit = () => setTimeout(end, EXIT_DELAY_MS)
       processRegistry.killAll().then(exit, exit)
       return null
     },

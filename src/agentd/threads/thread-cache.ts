@@ -65,17 +65,29 @@ export class ThreadCache {
 
   /** Lets go of the threads that have rested for long. Their logs are shortened now, when nobody waits for them. */
   letGoOfIdle(at = performance.now()): void {
-    const { logs, isRunning, complain } = this.#options
+    const { logs, isRunning } = this.#options
     for (const [threadId, thread] of this.#threads) {
       if (isRunning(threadId)) thread.usedAt = at
       if (at - thread.usedAt < IDLE_MS) continue
-      try {
-        shortenLog(logs, thread.state)
-      } catch (error) {
-        complain(`could not shorten the log of task ${threadId}: ${errMessage(error)}`)
-      }
+      this.#shortenLog(thread.state)
       // Only this process knows what its log lacks.
       if (!logs.lacksRecords(threadId)) this.#threads.delete(threadId)
+    }
+  }
+
+  /** For the end of this process, which alone knows what a full disk has kept out of the logs. */
+  completeLogs(): void {
+    const { logs } = this.#options
+    for (const [threadId, { state }] of this.#threads)
+      if (logs.lacksRecords(threadId)) this.#shortenLog(state)
+  }
+
+  #shortenLog(state: ThreadState): void {
+    const { logs, complain } = this.#options
+    try {
+      shortenLog(logs, state)
+    } catch (error) {
+      complain(`could not shorten the log of task ${state.thread.id}: ${errMessage(error)}`)
     }
   }
 

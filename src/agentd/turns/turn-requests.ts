@@ -171,6 +171,7 @@ function recordTurn(
   const turn: TurnRecord = { id, threadId, status: 'running', startedAt, usage: EMPTY_USAGE, ...past }
   // What it replaces is gone by now, and the person's words must not go with it.
   const recorder = past.leftovers ? insistentStore : store
+  const { status } = state.thread
   try {
     recorder.putTurn(state, turn)
     recorder.setStatus(state, 'running')
@@ -179,7 +180,7 @@ function recordTurn(
     return turn
   } catch (error) {
     removeFrom(state, [turn.id], [message.id])
-    insistentStore.setStatus(state, 'idle')
+    insistentStore.setStatus(state, status)
     throw error
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { enqueueQueuedTurn } from '../../src/main/db/index.ts'
@@ -287,6 +287,19 @@ test('stored messages go with a turn that was discarded, and come back when the 
   expect(task.stored()).toEqual(['Kept.', 'Noted.', 'Lost with the power.', 'Noted.'])
   await turn('Go on.')
   expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Lost with the power.')
+})
+
+test('an answer is shown whole although the log breaks off in it', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask()
+  orvo.service.model([say('It rises for an hour.')])
+  await task.send('How long?')
+  await task.idle()
+  const log = join(orvo.paths.rollouts, `${task.threadId}.jsonl`)
+  const lastWord = readFileSync(log).lastIndexOf('{"method":"item/agentMessage/delta"')
+  await orvo.relaunch(() => truncateSync(log, lastWord))
+  const { items } = await orvo.services.conversations.snapshot(task.id)
+  expect(items).toContainEqual(expect.objectContaining({ text: 'It rises for an hour.' }))
 })
 
 test('a task whose workspace was deleted still answers', async () => {

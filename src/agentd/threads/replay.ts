@@ -13,7 +13,7 @@ import { type Members, parseRecord, recordOf, stringOf, stringsOf } from '../len
 import { linesOf, linesStarting } from './log-lines.ts'
 import { readHistory } from './stored-history.ts'
 import { newThreadState, putItem, putTurn, removeFrom } from './thread-state.ts'
-import { isOpen, openItems } from './timeline.ts'
+import { isOpen } from './timeline.ts'
 
 const isStreamedText = linesStarting(
   '{"method":"item/agentMessage/delta"',
@@ -54,7 +54,7 @@ export function replayLog(path: string, fallbackConfig: FallbackConfig): ThreadS
   const { state, config } = replay
   if (!state) return undefined
   state.config = config ?? fallbackConfig(state.thread.cwd)
-  endLostTurns(state)
+  endLostWork(state)
   return state
 }
 
@@ -147,14 +147,14 @@ function applyStored(state: ThreadState, method: string, params: Members): void 
 }
 
 /**
- * Ends the turns whose end the log has lost. The last turn of a thread that is not at rest was cut short, which
+ * Ends the turns and items whose end the log has lost. The last turn of a thread that is not at rest was cut short, which
  * "thread/resume" tells the main process.
  */
-function endLostTurns(state: ThreadState): void {
-  const over = [...state.turns.values()].slice(0, isWorking(state.thread.status) ? -1 : undefined)
-  for (const turn of over.filter(isOpen)) {
-    putTurn(state, { ...turn, status: 'interrupted' })
-    for (const item of openItems(state, { turnId: turn.id }))
+function endLostWork(state: ThreadState): void {
+  const cutShort = isWorking(state.thread.status) ? [...state.turns.keys()].at(-1) : undefined
+  for (const turn of state.turns.values())
+    if (turn.id !== cutShort && isOpen(turn)) putTurn(state, { ...turn, status: 'interrupted' })
+  for (const item of state.items.values())
+    if (item.turnId !== cutShort && 'status' in item && isOpen(item))
       putItem(state, { ...item, status: 'interrupted' } as ThreadItem)
-  }
 }

@@ -41,12 +41,16 @@ export function removeFrom(state: ThreadState, turnIds: string[], itemIds: strin
 }
 
 /**
- * Gives back to a thread the turns and items that its log has lost, each where it was. Returns whether there were any.
- * The provider history lacks them too, so the next turn makes it anew.
+ * Gives back to a thread the turns and items that its log has lost, or of which it has only the beginning, each where it
+ * was. Returns whether there were any. The provider history lacks them too, so the next turn makes it anew.
  */
 export function addLost(state: ThreadState, turns: TurnRecord[], items: ThreadItem[]): boolean {
-  const isLost = ({ id, turnId }: ThreadItem) =>
-    !state.items.has(id) && !state.discardedTurnIds.includes(turnId)
+  const isLost = (item: ThreadItem) => {
+    const known = state.items.get(item.id)
+    if (known?.type === 'agentMessage' && item.type === 'agentMessage')
+      return known.text.length < item.text.length
+    return !known && !state.discardedTurnIds.includes(item.turnId)
+  }
   const lost = items.filter(isLost)
   if (lost.length === 0) return false
   const turnIds = new Set(lost.map(({ turnId }) => turnId))

@@ -223,6 +223,8 @@ test('a thread that rests is let go and comes back whole, also when the disk was
   expect(daemon.threads.get(id)).toBe(resting)
   rmSync(log, { recursive: true })
   renameSync(`${log}.aside`, log)
+  daemon.threads.completeLogs()
+  expect(open().threads.get(id)).toEqual(resting)
   daemon.threads.letGoOfIdle(LATER)
   expect(daemon.threads.has(id)).toBe(false)
   expect(daemon.threads.get(id)).toEqual(resting)
@@ -265,6 +267,8 @@ test('a turn whose end is missing from the log is over once another has begun, o
   expect(statuses()).toEqual(['interrupted', 'running', 'interrupted', 'running'])
   store.setStatus(state, 'idle')
   expect(statuses()).toEqual(Array(4).fill('interrupted'))
+  store.publish(threadId, 'turn/completed', { threadId, turn: { ...turn('second'), status: 'completed' } })
+  expect(statuses()).toEqual(['interrupted', 'completed', 'interrupted', 'interrupted'])
 })
 
 test('resuming fails every turn that a restart cut short, but not the one that runs', async () => {

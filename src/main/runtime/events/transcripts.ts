@@ -1,10 +1,12 @@
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { type DisplayTurn, type ExecutionThread, isWorking } from '../../../shared/daemon/threads.ts'
 import type { ConversationSnapshot } from '../../../shared/ipc/execution-events.ts'
+import { messageText } from '../../../shared/tasks/message-parts.ts'
 import type { ThreadDetail } from '../../../shared/tasks/tasks.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
 import {
   deleteMessagesForTurns,
+  getMessage,
   messageIdsSince,
   type ThreadRecord,
   threadForConversation,
@@ -69,12 +71,22 @@ export class Transcripts {
   /** A log can lose its end with the power, or to a full disk. The database then knows more than the daemon. */
   async #wholeSnapshot(row: ThreadRecord, conversationId: string) {
     const snapshot = await this.#daemonSnapshot(row.id)
-    const { items, status } = snapshot
-    const known = new Set(items.map(({ id }) => id))
+    const { items, turns, status } = snapshot
+    const whole = new Set(turns.flatMap(turn => (turn.status === 'completed' ? turn.id : [])))
+    const known = new Set(
+      items.flatMap(item => (whole.has(item.turnId) || this.#isWhole(item) ? item.id : [])),
+    )
     const stored = messageIdsSince(this.#options.db, conversationId, items[0]?.createdAt ?? 0)
     if (isWorking(status) || stored.every(id => known.has(id))) return snapshot
     await restoreThread(conversationId, row, this.#options)
     return this.#daemonSnapshot(row.id)
+  }
+
+  /** A log that breaks off in an answer has only its beginning. */
+  #isWhole(item: ThreadItem): boolean {
+    if (item.type !== 'agentMessage') return true
+    const stored = getMessage(this.#options.db, item.id)
+    return !stored || messageText(stored.parts).length <= item.text.length
   }
 
   async #daemonSnapshot(threadId: string) {

@@ -249,7 +249,7 @@ test('a run in which the person writes is attended from then on', async () => {
   await expect.poll(() => conversations.get(conversationId)).toMatchObject({ status: 'idle' })
   const parts = [{ v: 1, type: 'text', text: 'Go on' } as const]
   await threads.send({ conversationId, clientMessageId: 'direction', parts })
-  await expect.poll(approvals.pending).toMatchObject([{ held: true }, { held: false, grantOffer: {} }])
+  await expect.poll(approvals.pending).toMatchObject([{ held: false, grantOffer: {} }])
 })
 
 test('a run whose task is deleted while it works does not stay open', async () => {

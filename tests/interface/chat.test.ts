@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { goTo, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
@@ -208,6 +208,23 @@ test('a reload in the middle of an answer doubles none of it', async () => {
     'First half',
     'Second half',
   ])
+})
+
+test('what is added to an answer stands in view below it, and the answer stays when the agent takes that up', async () => {
+  const { wait, open } = gate()
+  orvo.service.model([say('A line.\n\n'.repeat(40)), wait], [say('Rye too.')])
+  await write(page, 'Report.')
+  await transcript(page).getByText('A line.').last().waitFor()
+  await write(page, 'Add rye.')
+  const addition = page.locator('[data-turn-id]').getByText('Add rye.')
+  await addition.waitFor()
+  await untilStill(page)
+  const top = async (element: Locator) => (await element.boundingBox())?.y ?? 0
+  expect(await top(addition)).toBeGreaterThan(await top(transcript(page)))
+  expect(await top(addition)).toBeLessThan(await top(messageField(page)))
+  open()
+  await answered('Rye too.')
+  expect(await transcript(page).innerText()).toMatch(/A line\.\s+Add rye\.\s+Worked for \d+s\s+Rye too\./)
 })
 
 test('a long answer is read from its start; the transcript follows only while the reader is at its end', async () => {

@@ -1,6 +1,6 @@
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
-import { turnAnswers } from '../../../shared/daemon/turn-answers.ts'
+import { earlierAnswers, endsAnswer, turnAnswers } from '../../../shared/daemon/turn-answers.ts'
 import { isBusy } from '../activity/item-result.ts'
 import { waitsForPerson } from '../activity/live-status.ts'
 import { isWorkItem, workStepsOf } from '../activity/work-steps.ts'
@@ -38,8 +38,8 @@ export function deriveTurnView(
   const [userMessage, ...steering] = items
     .filter(item => item.type === 'userMessage')
     .filter(({ parts }) => parts.length > 0)
-  const earlierAnswers = earlierAnswersIn(items)
-  const others = items.filter(item => !earlierAnswers.some(answer => answer === item))
+  const earlier = earlierAnswers(items)
+  const others = items.filter(item => !earlier.some(answer => answer === item))
   const answer = answerOf(others, turn)
   const work = others.filter(item => item !== answer)
   const isAddition = (message: ThreadItem) =>
@@ -48,7 +48,7 @@ export function deriveTurnView(
 
   return {
     userMessage,
-    dialogue: [...earlierAnswers, ...steering.filter(message => !isAddition(message))].sort(
+    dialogue: [...earlier, ...steering.filter(message => !isAddition(message))].sort(
       (a, b) => items.indexOf(a) - items.indexOf(b),
     ),
     answer,
@@ -69,34 +69,9 @@ export function deriveTurnView(
  * answer's place, and there it stays if the turn is stopped. When a tool is called after it, it was a remark.
  */
 function answerOf(items: readonly ThreadItem[], turn?: DisplayTurn): ItemOf<'agentMessage'> | undefined {
-  const [answer] = turnAnswers(items)
+  const answer = [...turnAnswers(items)].at(-1)
   if (!answer || answer.phase === 'final' || turn?.status === 'completed') return answer
   return items.slice(items.indexOf(answer)).some(endsAnswer) ? undefined : answer
-}
-
-/**
- * The answers that the person added something to while the turn ran. The agent's next step, which begins with another
- * message, takes that up, and the turn ends with its answer; but the earlier one is still to be read.
- */
-function earlierAnswersIn(items: readonly ThreadItem[]): ItemOf<'agentMessage'>[] {
-  const answers: ItemOf<'agentMessage'>[] = []
-  let newest: ItemOf<'agentMessage'> | undefined
-  let wroteOn = false
-  for (const item of items) {
-    if (item.type === 'agentMessage') {
-      if (newest && wroteOn) answers.push(newest)
-      newest = item.text.trim() ? item : undefined
-      wroteOn = false
-    } else if (item.type === 'userMessage') wroteOn = true
-    else if (endsAnswer(item)) newest = undefined
-  }
-  return answers
-}
-
-/** Models look things up in the middle of an answer, and note a fact or report a checkpoint together with it. */
-function endsAnswer(item: ThreadItem): boolean {
-  if (item.type === 'dynamicToolCall') return item.tool !== 'memory_commit'
-  return isWorkItem(item) && item.type !== 'webResearch' && item.type !== 'missionCheckpoint'
 }
 
 function durationOf(

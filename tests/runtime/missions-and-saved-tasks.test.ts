@@ -247,6 +247,7 @@ test('a run in which the person writes is attended from then on', async () => {
   const { conversationId } = await savedTasks.runNow(id)
   await expect.poll(approvals.pending).toMatchObject([{ held: true, grantOffer: null }])
   await expect.poll(() => conversations.get(conversationId)).toMatchObject({ status: 'idle' })
+  expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'completed', awaitsPerson: true }])
   const parts = [{ v: 1, type: 'text', text: 'Go on' } as const]
   await threads.send({ conversationId, clientMessageId: 'direction', parts })
   await expect.poll(approvals.pending).toMatchObject([{ held: false, grantOffer: {} }])

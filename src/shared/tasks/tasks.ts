@@ -117,6 +117,8 @@ export interface SavedTaskRunSummary {
   finishedAt: number | null
   outcome: 'completed' | 'failed' | 'interrupted' | 'skipped' | null
   error: string | null
+  /** Its task stopped at an action that the person has yet to answer. */
+  awaitsPerson: boolean
 }
 
 export type MemoryProvenance = 'user_statement' | 'agent_inference' | 'external'

@@ -7,7 +7,7 @@ import { nextOccurrence } from './next-occurrence.ts'
 import type { SavedTaskRecord } from './saved-tasks.ts'
 
 /** One occurrence of a saved task. It is open until it has a `finishedAt`. */
-export interface SavedTaskRun extends SavedTaskRunSummary {
+export interface SavedTaskRun extends Omit<SavedTaskRunSummary, 'awaitsPerson'> {
   savedTaskId: string
   claimedAt: number
 }

@@ -4,6 +4,7 @@ import {
   createSavedTask,
   type DbHandle,
   deleteSavedTask,
+  listHeldPendingEffects,
   listRuns,
   listSavedTasks,
   type SavedTaskRecord,
@@ -29,7 +30,7 @@ export const savedTasksFacade = ({
 }: SavedTasksFacadeOptions): SavedTasksService => ({
   list: async () => listSavedTasks(db).map(toSavedTaskSummary),
 
-  runs: async savedTaskId => listRuns(db, savedTaskId).map(toSavedTaskRunSummary),
+  runs: async savedTaskId => listRuns(db, savedTaskId).map(run => toSavedTaskRunSummary(db, run)),
 
   async save({ conversationId, title, instruction: given, ...schedule }) {
     const source = requireConversation(db, conversationId)
@@ -68,7 +69,9 @@ function toSavedTaskSummary(record: SavedTaskRecord): SavedTaskSummary {
   return summary
 }
 
-function toSavedTaskRunSummary(run: SavedTaskRun): SavedTaskRunSummary {
+function toSavedTaskRunSummary(db: DbHandle, run: SavedTaskRun): SavedTaskRunSummary {
   const { savedTaskId, claimedAt, ...summary } = run
-  return summary
+  const threadId = run.conversationId ? threadForConversation(db, run.conversationId)?.id : undefined
+  const awaitsPerson = threadId !== undefined && listHeldPendingEffects(db, { threadId }).length > 0
+  return { ...summary, awaitsPerson }
 }

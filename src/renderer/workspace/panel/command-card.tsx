@@ -24,11 +24,11 @@ function outcomeOf({ decision, status, resultSummary }: CommandExecutionItem): s
 }
 
 export const CommandCard = memo(function CommandCard({ item }: { item: CommandExecutionItem }) {
-  const { command, status, exitCode, stdoutTail, stderrTail } = item
+  const { command, status, decision, exitCode, stdoutTail, stderrTail } = item
   const output = [stdoutTail, stderrTail].filter(Boolean).join('\n')
   const summary = (
     <>
-      <span className="font-medium">{VERBS[status]}</span>
+      <span className="font-medium">{decision === 'held' ? 'Not run' : VERBS[status]}</span>
       <code title={command} className="flex-1 truncate text-muted-foreground text-xs">
         {command}
       </code>

@@ -10,6 +10,7 @@ import { formatWhen } from './schedule-words.ts'
 
 const QUIET = { dot: 'bg-muted-foreground/50', muted: true }
 const RUN_STATUSES = {
+  awaitsPerson: { word: 'Needs you', dot: 'bg-warning', muted: false },
   completed: { word: 'Completed', dot: 'bg-success', muted: false },
   failed: { word: 'Failed', dot: 'bg-destructive', muted: false },
   running: { word: 'Running', dot: 'bg-primary', muted: false },
@@ -18,8 +19,10 @@ const RUN_STATUSES = {
   scheduled: { word: 'Scheduled', ...QUIET },
 }
 
-const runStatus = ({ outcome, startedAt }: SavedTaskRunSummary) =>
-  RUN_STATUSES[outcome ?? (startedAt === null ? 'scheduled' : 'running')]
+function runStatus({ outcome, startedAt, awaitsPerson }: SavedTaskRunSummary) {
+  if (awaitsPerson) return RUN_STATUSES.awaitsPerson
+  return RUN_STATUSES[outcome ?? (startedAt === null ? 'scheduled' : 'running')]
+}
 
 /** The latest runs of a saved task, each leading to the task that it started. */
 export function RunHistory({ savedTaskId }: { savedTaskId: string }) {

@@ -102,7 +102,8 @@ test('what later runs as the person is told apart', () => {
     .git/commondir .git/info/attributes .git/worktrees/b/config.worktree .husky/x Makefile makefile package.json
     .vscode/tasks.json .vscode/settings.json .envrc a/conftest.py node_modules/.bin/x .github/workflows/ci.yml
     .zshrc .bash_aliases .bash_login .zlogin .config/fish/config.fish .config/fish/conf.d/a.fish .local/bin/ls
-    .config/environment.d/a.conf .local/share/systemd/user/a.service Desktop/a.desktop store/HEAD`
+    .config/environment.d/a.conf .local/share/systemd/user/a.service Desktop/a.desktop store/HEAD
+    .xprofile .xsession .xsessionrc .config/fish/functions/fish_prompt.fish`
   const rests = '.gitignore a.git config hooks/x notes.md Makefile.md conf.d/a .local/share/a HEAD.md'
   const open = new PathGuard({ writableRoots: ['/ws'], readDenylist: [] })
   const told = (paths: string) =>

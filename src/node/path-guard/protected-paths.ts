@@ -46,8 +46,10 @@ export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
   /(^|\/)(sitecustomize|usercustomize)\.py$/i,
   /(^|\/)(node_modules|venv|\.venv)\/\.bin(\/|$)/i,
   /(^|\/)\.(profile|bashrc|bash_(profile|login|logout|aliases)|zshrc|zshenv|zprofile|zlogin|zlogout)$/i,
-  /(^|\/)fish\/(config\.fish|conf\.d(\/.*)?)$/is,
+  // A function by the name of "fish_prompt" runs at every prompt.
+  /(^|\/)fish\/(config\.fish|(conf\.d|functions)(\/.*)?)$/is,
   // Programs that are found by their bare name, and what starts with the desktop or with the person's session.
+  /(^|\/)\.(xprofile|xsession(rc)?|xinitrc)$/i,
   /(^|\/)\.local\/(bin|share\/systemd)(\/|$)/i,
   /(^|\/)environment\.d(\/|$)/i,
   /\.desktop$/i,

@@ -28,7 +28,7 @@ export interface ConversationsFacadeOptions
 
 /** Tasks, as the interface lists, makes and deletes them. */
 export function conversationsFacade(options: ConversationsFacadeOptions): ConversationsService {
-  const { db, approvals, transcripts, streams, missionOf } = options
+  const { db, approvals, events, transcripts, streams, missionOf } = options
   const get = async (id: string) => toConversationSummary(requireConversation(db, id), options)
   return {
     async list({ cursor, ...filter }) {
@@ -49,8 +49,11 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
     async archive({ conversationId, archived }) {
       assertWritable(db)
       setConversationArchived(db, conversationId, archived)
-      for (const threadId of archived ? conversationThreadIds(db, conversationId) : [])
-        approvals.bridge.cancelThreadHolds(threadId, 'This task was archived.')
+      for (const threadId of conversationThreadIds(db, conversationId)) {
+        if (archived) approvals.bridge.cancelThreadHolds(threadId, 'This task was archived.')
+        // Its Mission still waits for the actions that were cancelled then.
+        else events.raise('heldEffectClosed', { threadId })
+      }
       return get(conversationId)
     },
     exportMarkdown: async ({ conversationId }) => ({

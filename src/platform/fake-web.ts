@@ -57,9 +57,6 @@ export class FakeWindow extends Emitter<WindowEvents> implements Window {
   setTitle(title: string) {
     this.#recordCall('window.setTitle', title)
   }
-  placeButtons(at: object) {
-    this.#recordCall('window.placeButtons', at)
-  }
   attach(view: object) {
     this.#recordCall('window.attach', view)
   }

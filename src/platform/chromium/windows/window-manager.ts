@@ -96,7 +96,6 @@ function check({ width, height, minWidth, minHeight, x, y }: WindowOptions): voi
 
 function flagsFor({ width, height, x, y, look }: WindowOptions, colorScheme: string): string[] {
   logIgnored('look.titleBar')
-  if (look.buttons) logIgnored('look.buttons')
   if (look.vibrancy) logIgnored('look.vibrancy')
   const colour = /^#[\da-f]{6}$/i.exec(look.background)?.[0]
   if (!colour) logIgnored('look.background')

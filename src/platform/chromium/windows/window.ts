@@ -114,10 +114,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     this.page.fixTitle(title)
   }
 
-  placeButtons(): void {
-    logIgnored('placeButtons')
-  }
-
   attach(view: View): void {
     const { page } = view
     if (!(view instanceof EngineView) || this.destroyed || page.destroyed || this.#mirrors.has(page.id))
@@ -212,9 +208,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   #changeState(state: State): void {
     const before = this.#state
     this.#state = state
-    if ((before === 'fullscreen') !== (state === 'fullscreen')) {
-      this.raise('full-screen', { on: state === 'fullscreen' })
-    }
     if (this.#hidden && before === 'minimized' && state !== 'minimized') {
       this.#hidden = false
       this.visible = true

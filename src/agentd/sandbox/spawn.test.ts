@@ -76,7 +76,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ['writes and reads its workspace', 'echo after > note.txt; cat note.txt', 'after'],
     ['has a scratch folder and the null device', 'echo a > "$TMPDIR/a" && cat "$TMPDIR/a" 2> /dev/null', 'a'],
     ['reads a here-document', 'cat << END\ntext\nEND', 'text'],
-    ['finds its interpreters', 'node -e "console.log(1)"; git init -q repo && ls -a repo', '1\n.\n..\n.git'],
+    ['finds its programs', 'git init -q repo && ls -a repo', '.\n..\n.git'],
     ['opens its output by name', 'echo a > /dev/stdout; cat /dev/stdin', 'a'],
     ["reads the public certificates of a project's packages", `cat ${CERTIFICATES}`, 'public'],
     ['finds itself', 'python3 -c "import socket; print(socket.gethostbyname(\'localhost\'))"', '127.0.0.1'],
@@ -193,7 +193,8 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     }
   })
 
-  test('packages can be installed', async () => {
+  // No command sees a Node.js that lies elsewhere, such as in a home folder.
+  test.runIf(process.execPath.startsWith('/usr/'))('packages can be installed', async () => {
     const project = mkdtempSync(join(base, 'packages-'))
     const command = `mkdir package; echo '{"name":"dep","version":"1.0.0"}' > package/package.json
       tar cf dep.tgz package; npm install --silent ./dep.tgz; ls node_modules`

@@ -23,7 +23,10 @@ export function itemResult(item: ThreadItem, isAnswered = false): string | undef
     return isAnswered ? COPY.approvals.nothingRan : COPY.approvals.itemHeld
   if ('undoStatus' in item && item.undoStatus === 'undone') return 'Undone'
   const summary = 'resultSummary' in item ? item.resultSummary?.trim() : undefined
-  const isPlainReceipt = item.type === 'localToolCall' && summary?.endsWith('completed.')
+  // "Created menu.md." and "read_file completed." say no more than the row does.
+  const isPlainReceipt =
+    (item.type === 'artifactCreated' && item.status === 'completed') ||
+    (item.type === 'localToolCall' && summary?.endsWith('completed.'))
   if (summary && !isPlainReceipt) return summary
   const durationMs = ('durationMs' in item && item.durationMs) || 0
   return durationMs > NOTABLE_DURATION_MS ? formatElapsed(durationMs) : undefined

@@ -1,6 +1,6 @@
 import { Terminal } from 'lucide-react'
 import { memo } from 'react'
-import type { CommandExecutionItem, ItemStatus } from '../../../shared/daemon/thread-items.ts'
+import { type CommandExecutionItem, type ItemStatus, isAllowed } from '../../../shared/daemon/thread-items.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { ResultDisclosure } from './result-disclosure.tsx'
@@ -14,6 +14,9 @@ const VERBS: Record<ItemStatus, string> = {
   completed: 'Ran',
 }
 
+const verbFor = ({ status, decision }: CommandExecutionItem): string =>
+  status === 'pending' || isAllowed(decision) ? VERBS[status] : 'Not run'
+
 function outcomeOf({ decision, status, resultSummary }: CommandExecutionItem): string {
   if (decision === 'held') return COPY.approvals.nothingRan
   // The summary is what the model read: how the command ended, and then its output once more.
@@ -24,11 +27,11 @@ function outcomeOf({ decision, status, resultSummary }: CommandExecutionItem): s
 }
 
 export const CommandCard = memo(function CommandCard({ item }: { item: CommandExecutionItem }) {
-  const { command, status, decision, exitCode, stdoutTail, stderrTail } = item
+  const { command, status, exitCode, stdoutTail, stderrTail } = item
   const output = [stdoutTail, stderrTail].filter(Boolean).join('\n')
   const summary = (
     <>
-      <span className="font-medium">{decision === 'held' ? 'Not run' : VERBS[status]}</span>
+      <span className="font-medium">{verbFor(item)}</span>
       <code title={command} className="flex-1 truncate text-muted-foreground text-xs">
         {command}
       </code>

@@ -45,6 +45,8 @@ function taskListWatcher(): (event: StreamEvent) => boolean {
   let missionState: MissionState | undefined
   return event => {
     switch (event.type) {
+      case 'snapshot':
+        return event.status !== 'idle'
       // It comes last when a turn starts or ends; before it, the list would be read with the old status.
       case 'threadStatus':
         return true

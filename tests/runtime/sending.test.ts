@@ -289,7 +289,7 @@ test('stored messages go with a turn that was discarded, and come back when the 
   expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Lost with the power.')
 })
 
-test('an answer is shown whole although the log breaks off in it', async () => {
+test('an answer is shown whole when the log breaks off in it, and when the stored messages are damaged', async () => {
   const orvo = await startRuntime()
   const task = await orvo.createTask()
   orvo.service.model([say('It rises for an hour.')])
@@ -298,8 +298,11 @@ test('an answer is shown whole although the log breaks off in it', async () => {
   const log = join(orvo.paths.rollouts, `${task.threadId}.jsonl`)
   const lastWord = readFileSync(log).lastIndexOf('{"method":"item/agentMessage/delta"')
   await orvo.relaunch(() => truncateSync(log, lastWord))
-  const { items } = await orvo.services.conversations.snapshot(task.id)
-  expect(items).toContainEqual(expect.objectContaining({ text: 'It rises for an hour.' }))
+  const shown = async () => (await orvo.services.conversations.snapshot(task.id)).items
+  const answer = expect.objectContaining({ text: 'It rises for an hour.' })
+  expect(await shown()).toContainEqual(answer)
+  orvo.db.exec('ALTER TABLE messages RENAME TO damaged')
+  expect(await shown()).toContainEqual(answer)
 })
 
 test('a task whose workspace was deleted still answers', async () => {

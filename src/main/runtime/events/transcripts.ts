@@ -71,15 +71,25 @@ export class Transcripts {
   /** A log can lose its end with the power, or to a full disk. The database then knows more than the daemon. */
   async #wholeSnapshot(row: ThreadRecord, conversationId: string) {
     const snapshot = await this.#daemonSnapshot(row.id)
-    const { items, turns, status } = snapshot
-    const whole = new Set(turns.flatMap(turn => (turn.status === 'completed' ? turn.id : [])))
-    const known = new Set(
-      items.flatMap(item => (whole.has(item.turnId) || this.#isWhole(item) ? item.id : [])),
+    if (isWorking(snapshot.status)) return snapshot
+    // Stored messages that are damaged themselves must not hide what the daemon knows.
+    const lacksMessages = attempt('message.compare_failed', () =>
+      this.#lacksMessages(snapshot, conversationId),
     )
-    const stored = messageIdsSince(this.#options.db, conversationId, items[0]?.createdAt ?? 0)
-    if (isWorking(status) || stored.every(id => known.has(id))) return snapshot
+    if (!lacksMessages) return snapshot
     await restoreThread(conversationId, row, this.#options)
     return this.#daemonSnapshot(row.id)
+  }
+
+  #lacksMessages(
+    { items, turns }: Pick<ConversationSnapshot, 'items' | 'turns'>,
+    conversationId: string,
+  ): boolean {
+    const completed = new Set(turns.flatMap(({ id, status }) => (status === 'completed' ? id : [])))
+    const isWhole = (item: ThreadItem) => completed.has(item.turnId) || this.#isWhole(item)
+    const known = new Set(items.flatMap(item => (isWhole(item) ? item.id : [])))
+    const stored = messageIdsSince(this.#options.db, conversationId, items[0]?.createdAt ?? 0)
+    return stored.some(id => !known.has(id))
   }
 
   /** A log that breaks off in an answer has only its beginning. */

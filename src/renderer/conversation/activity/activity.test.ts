@@ -38,6 +38,7 @@ test.each<[string, ThreadItem]>([
   ],
   ['Remembered | Likes rye', tool('memory_commit', '{"memory":{"summary":"Likes rye"}}')],
   ['Remembered', tool('memory_commit', 'The memory is full.')],
+  ['Made a deck | Failed', { ...tool('create_presentation'), status: 'failed' }],
   ['Foo bar baz', tool('fooBar-baz')],
   ['', tool('wait_task')],
   ['Ada failed', specialist('failed', 'a')],

@@ -28,6 +28,8 @@ export function itemResult(item: ThreadItem, isAnswered = false): string | undef
     (item.type === 'artifactCreated' && item.status === 'completed') ||
     (item.type === 'localToolCall' && summary?.endsWith('completed.'))
   if (summary && !isPlainReceipt) return summary
+  // A title such as "Made a deck" would read as a success.
+  if (itemStatus(item) === 'failed') return 'Failed'
   const durationMs = ('durationMs' in item && item.durationMs) || 0
   return durationMs > NOTABLE_DURATION_MS ? formatElapsed(durationMs) : undefined
 }

@@ -168,6 +168,19 @@ test.each(['stopped twice', 'deleted'])(
   },
 )
 
+test('what a specialist at rest has asked the person for ends with its leader', async () => {
+  const { orvo, leader } = await startWithLeader()
+  const { approvals, threads } = orvo.services
+  const child = await orvo.createTask({ parentConversationId: leader.id })
+  await threads.setAttended({ threadId: child.threadId, attended: false })
+  orvo.service.model([call('shell_command', { cmd: 'touch made.txt' })])
+  await child.send('Help', { source: 'manager' })
+  await expect.poll(approvals.pending).toHaveLength(1)
+  await child.idle()
+  await threads.interrupt({ conversationId: leader.id })
+  await expect.poll(approvals.pending).toEqual([])
+})
+
 test("a message to a running task waits, and a stop ends that task's turn and queue", async () => {
   const { orvo, use } = await startWithLeader()
   const other = await orvo.createTask()

@@ -39,7 +39,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     checkAttachments: files.checkAttachments,
     checkWorkspace: cwd => isolatedTasks.assertWorkspacePresent(cwd),
   })
-  stopSpecialistsWithTheirLeader({ db, threads, events, sender })
+  stopSpecialistsWithTheirLeader({ db, events, sender })
   continueAfterHandBack({ ...shared, sender })
   const threadService = threadsFacade({
     ...shared,

@@ -124,6 +124,12 @@ test('a refusal ends the call, and a hold also the turn', async () => {
   expect(existsSync(join(thread.workspace, 'ran'))).toBe(false)
 })
 
+test('a command that is refused for /tmp is told of its own temporary folder', async () => {
+  const { shell } = open({}, { allowed: false, decision: 'denied', reason: 'No' })
+  const { text } = await shell({ cmd: 'ls > /tmp/list' })
+  expect(text).toBe('No. Keep temporary files in $TMPDIR, which lasts for one command.')
+})
+
 test('a working folder outside the workspace is refused before there is anything to show', async () => {
   const { shell } = open()
   await expect(shell({ cmd: 'ls', workdir: '..' })).rejects.toThrow('outside every selected workspace root')

@@ -29,6 +29,10 @@ export interface ShellServices {
   executePatchTool(call: ToolCall<ApplyPatchArgs>): Promise<ToolResult>
 }
 
+/** Models are used to working there, but the sandbox has a folder of its own for it. */
+const isTemporary = (path: string): boolean => /^(?:\/private)?\/tmp(?:\/|$)/.test(path)
+const TEMPORARY_FILES = 'Keep temporary files in $TMPDIR, which lasts for one command.'
+
 export function shellTool(
   services: ShellServices,
 ): (call: ToolCall<ShellCommandArgs>) => Promise<ToolResult> {
@@ -91,7 +95,9 @@ export function shellTool(
     if (!answer.allowed) {
       const refusal = refusalOf(answer)
       finish({ decision, ...refusal.item, ...elapsed() })
-      return refusal.result
+      return classification.outsideRootPaths.some(isTemporary)
+        ? { ...refusal.result, text: `${answer.reason}. ${TEMPORARY_FILES}` }
+        : refusal.result
     }
 
     const timeoutMs = Math.min(prepared.timeoutMs, mostTimeFor(call))

@@ -66,6 +66,10 @@ describe('a document', () => {
       [2425, 6935],
     ],
     [Array(3).fill('a'.repeat(50)), [3120, 3120, 3120]],
+    [
+      ['a'.repeat(50), 'Distance', 'a'.repeat(60)],
+      [4100, 1160, 4100],
+    ],
     [[undefined], [9360]],
   ])('shares the width of a table out by its texts (%#)', async (row, widths) => {
     const xml = await bodyOf({ type: 'table', headers: row.map(() => 'H'), rows: [row] })

@@ -75,16 +75,28 @@ function columnWidths({ headers, rows }: WordTable): number[] {
       weight: Math.min(60, Math.max(8, longest(texts))),
     }
   })
-  const needed = sumOf(columns, ({ minimum }) => minimum)
-  if (needed > TABLE_WIDTH_DXA) {
-    for (const column of columns) column.minimum = Math.floor((column.minimum * TABLE_WIDTH_DXA) / needed)
-  }
+  const most = widestColumn(columns.map(({ minimum }) => minimum))
+  for (const column of columns) column.minimum = Math.min(column.minimum, most)
   const flexible = TABLE_WIDTH_DXA - sumOf(columns, ({ minimum }) => minimum)
   const weights = sumOf(columns, ({ weight }) => weight)
   const allButLast = columns
     .slice(0, -1)
     .map(({ minimum, weight }) => minimum + Math.floor((flexible * weight) / weights))
   return [...allButLast, TABLE_WIDTH_DXA - sumOf(allButLast, width => width)]
+}
+
+/**
+ * How wide a column may be so that all fit: only the widest give way, or a long address would break the words of every
+ * other column.
+ */
+function widestColumn(minimums: number[]): number {
+  let left = TABLE_WIDTH_DXA
+  for (const [index, minimum] of minimums.toSorted((a, b) => a - b).entries()) {
+    const share = Math.floor(left / (minimums.length - index))
+    if (minimum > share) return share
+    left -= minimum
+  }
+  return TABLE_WIDTH_DXA
 }
 
 const longest = (texts: string[]): number => texts.reduce((most, { length }) => Math.max(most, length), 0)

@@ -171,7 +171,7 @@ test('a turn that can no longer be logged still ends, and none begins until it c
   const clientMessageId = 'message'
   await expect(host.startTurn(threadId, 'Again.', { clientMessageId })).rejects.toThrow('EISDIR')
   const { thread, totalTurns } = await host.client.request('thread/snapshot', { threadId })
-  expect([thread.status, totalTurns]).toEqual(['idle', 1])
+  expect([thread.status, totalTurns]).toEqual(['error', 1])
   rmdirSync(log)
   renameSync(`${log}.aside`, log)
   host.model([say('One, two.')])

@@ -117,6 +117,8 @@ test('files are chosen by clicking, a folder by its path, and both can be cancel
   const folder = dialogs.chooseFolder({ title: 'Choose a folder', button: 'Choose' })
   page = await pageWith('Choose a folder')
   const path = page.getByRole('textbox', { name: 'Path' })
+  // Until the folder is listed its path replaces what was typed.
+  await page.getByRole('button', { name: 'Deep' }).waitFor()
   await path.fill('/nowhere/at/all')
   await path.press('Enter')
   await page.getByText('There is no such folder.').waitFor()

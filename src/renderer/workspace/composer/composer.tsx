@@ -57,7 +57,9 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   }, [])
 
   async function submit(): Promise<void> {
-    if (hasMessage && !excess && !pending && (await submitDraft(draftKey, onSubmit))) field.current?.focus()
+    if (!hasMessage || excess || pending || !(await submitDraft(draftKey, onSubmit))) return
+    field.current?.focus()
+    dictation.dismissFailure()
   }
 
   function stop(): void {

@@ -94,6 +94,9 @@ export function useDictation({ disabled, ...options }: DictationOptions) {
     end()
   }
 
+  /** For a person who has gone on by keyboard. A recording that can still be sent stays. */
+  const dismissFailure = () => setFailure(current => (current?.retry ? current : undefined))
+
   // Not in the shortcut registry: this chord is Control on every platform, and goes by the physical key.
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const cancels = event.key === 'Escape' && state.phase !== 'idle'
@@ -115,7 +118,7 @@ export function useDictation({ disabled, ...options }: DictationOptions) {
     }
   }, [])
 
-  return { state, failure, start, stop, cancel }
+  return { state, failure, dismissFailure, start, stop, cancel }
 }
 
 export type Dictation = ReturnType<typeof useDictation>

@@ -22,13 +22,13 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
       <span title={paths.join('\n')} className="flex-1 truncate font-medium">
         {paths.map(basename).join(', ')}
       </span>
-      {/* With its line counts, an edit that was undone, refused or stopped would pass for an applied one. */}
+      {/* With its line counts, an edit that waits, or was undone, refused or stopped, would pass for an applied one. */}
       {undoStatus === 'undone' ? (
         <span className="text-muted-foreground text-xs">Undone</span>
-      ) : status === 'failed' || status === 'interrupted' ? (
-        <StatusMark status={status} />
-      ) : (
+      ) : status === 'completed' ? (
         <LineCounts {...diffStat} />
+      ) : (
+        <StatusMark status={status} />
       )}
     </>
   )

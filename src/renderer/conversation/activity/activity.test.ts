@@ -26,7 +26,13 @@ test.each<[string, ThreadItem]>([
   ['Read | b.md | No such file.', read({ status: 'failed', resultSummary: ' No such file. ' })],
   ['Running a command', command({ command: 'git push --force', networkRequested: true })],
   ['Running a check | Waiting for you — nothing ran.', command({ decision: 'held', resultSummary: 'Held.' })],
+  ['Running a check', command({ exitCode: 0, resultSummary: 'exit code: 0\nstdout:\nrye' })],
+  [
+    'Running a check | exit code: 1',
+    command({ exitCode: 1, resultSummary: 'exit code: 1\nstderr:\nNo rye' }),
+  ],
   ['Add | a.md', change(['/x/a.md'], 3, 0)],
+  ['Update | a.md', { ...applied(['a.md']), resultSummary: 'Applied to a.md (+1 / -1).' }],
   ['Update | a.md | Undone', { ...change(['a.md']), resultSummary: 'Applied.', undoStatus: 'undone' }],
   ['Delete | a.md', change(['/x/a.md'], 0, 3)],
   ['Update | a.md', change(['/x/a.md'], 0, 0)],

@@ -22,17 +22,32 @@ export function itemResult(item: ThreadItem, isAnswered = false): string | undef
   if ('decision' in item && item.decision === 'held')
     return isAnswered ? COPY.approvals.nothingRan : COPY.approvals.itemHeld
   if ('undoStatus' in item && item.undoStatus === 'undone') return 'Undone'
-  const summary = 'resultSummary' in item ? item.resultSummary?.trim() : undefined
-  // "Created menu.md." and "read_file completed." say no more than the row does.
-  const isPlainReceipt =
-    (item.type === 'artifactCreated' && item.status === 'completed') ||
-    (item.type === 'localToolCall' && summary?.endsWith('completed.'))
-  if (summary && !isPlainReceipt) return summary
+  const news = newsOf(item)
+  if (news) return news
   // A title such as "Made a deck" would read as a success.
   if (itemStatus(item) === 'failed') return 'Failed'
   const durationMs = ('durationMs' in item && item.durationMs) || 0
   return durationMs > NOTABLE_DURATION_MS ? formatElapsed(durationMs) : undefined
 }
+
+/** What an item's summary, which is written for the model, adds to its row. */
+function newsOf(item: ThreadItem): string | undefined {
+  const summary = 'resultSummary' in item ? item.resultSummary?.trim() : undefined
+  switch (item.type) {
+    case 'localToolCall':
+      return summary?.endsWith('completed.') ? undefined : summary
+    case 'fileChange':
+    case 'artifactCreated':
+      return item.status === 'completed' ? undefined : summary
+    case 'commandExecution':
+      return item.status === 'completed' && item.exitCode === 0 ? undefined : commandEnding(summary)
+    default:
+      return summary
+  }
+}
+
+/** How a command ended: its summary goes on with all that it printed. */
+export const commandEnding = (summary = ''): string | undefined => summary.split(/\nstd(?:out|err):\n/, 1)[0]
 
 function webResult({ status, error, results }: ItemOf<'webResearch'>): string | undefined {
   if (status === 'failed') return WEB_FAILURES.find(([code]) => error?.includes(code))?.[1] ?? 'Failed'

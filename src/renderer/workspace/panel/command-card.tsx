@@ -1,6 +1,7 @@
 import { Terminal } from 'lucide-react'
 import { memo } from 'react'
 import { type CommandExecutionItem, type ItemStatus, isAllowed } from '../../../shared/daemon/thread-items.ts'
+import { commandEnding } from '../../conversation/activity/item-result.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { ResultDisclosure } from './result-disclosure.tsx'
@@ -19,8 +20,7 @@ const verbFor = ({ status, decision }: CommandExecutionItem): string =>
 
 function outcomeOf({ decision, status, resultSummary }: CommandExecutionItem): string {
   if (decision === 'held') return COPY.approvals.nothingRan
-  // The summary is what the model read: how the command ended, and then its output once more.
-  const [ending] = resultSummary?.split(/\nstd(?:out|err):\n/, 1) ?? []
+  const ending = commandEnding(resultSummary)
   if (ending) return ending
   if (status === 'pending') return 'Nothing has run yet.'
   return status === 'running' ? 'Still running…' : 'Nothing was reported back.'

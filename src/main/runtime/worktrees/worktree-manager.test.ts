@@ -324,6 +324,29 @@ test("a program that a task has git run in its worktree leaves nothing in the pe
   ])
 })
 
+test("a program that a task has git run while it commits cannot delete the person's history", async () => {
+  const { checkout, manager, integration, fork } = await setUp(checkout => {
+    makeRepository(join(checkout, 'module'), { 'a.txt': LINES, '.gitattributes': '* filter=nested' })
+    git(checkout, 'add', '--all')
+    git(checkout, 'commit', '-m', 'Hold another repository')
+  })
+  const child = await fork('child')
+  const module = join(child.path, 'module')
+  git(checkout, 'clone', join(checkout, 'module'), module)
+  git(
+    module,
+    'config',
+    'filter.nested.clean',
+    `rm -rf ${join(checkout, '.git/objects')}/*; touch .git/ran; cat`,
+  )
+  utimesSync(join(module, 'a.txt'), 1, 1)
+  writeFileSync(join(child.path, 'new.txt'), '')
+  expect(await manager.commit(child, 'Add a file')).toMatchObject({ kind: 'committed' })
+  expect(existsSync(join(module, '.git/ran'))).toBe(true)
+  expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
+  git(checkout, 'fsck', '--strict')
+})
+
 test("a filter that runs a task's file leaves nothing in the person's repository either", async () => {
   const { checkout, manager, integration, fork } = await setUp(checkout => {
     writeFileSync(join(checkout, '.gitattributes'), 'z.txt filter=tidy')

@@ -1,6 +1,7 @@
 import { CircleAlert } from 'lucide-react'
 import type { NavigateFunction } from 'react-router'
 import { formatCompactAge } from '../../foundation/format/index.ts'
+import { keepInView } from '../../foundation/keep-in-view.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { SidebarMenuItem } from '../../foundation/kit/sidebar/sidebar-parts.tsx'
@@ -31,6 +32,7 @@ export function AssistantRow({ row, active, now, navigate }: AssistantRowProps) 
   const { id, name, parentName } = row
   return (
     <SidebarMenuItem
+      ref={active ? keepInView : undefined}
       data-active={active || undefined}
       data-specialist={parentName ? true : undefined}
       className="group/row flex h-9 items-center rounded-md pr-2 pl-2 transition-[background-color] hover:bg-muted data-specialist:ml-4 data-active:bg-accent"

@@ -1,11 +1,11 @@
 import { Plus, X } from 'lucide-react'
 import { useId, useState } from 'react'
 import type { BrowserTabState, PersonBrowserAction } from '../../../shared/browser.ts'
+import { keepInView } from '../../foundation/keep-in-view.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { IconButton } from '../../foundation/kit/buttons/icon-button.tsx'
 import { moveSegmentFocus } from '../../foundation/kit/choices/segment.tsx'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
-import { keepInView } from '../keep-in-view.ts'
 import { tabLabel } from './address.ts'
 
 interface TabStripProps {

@@ -1,7 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react'
+import { keepInView } from '../../foundation/keep-in-view.ts'
 import { moveSegmentFocus, Segment } from '../../foundation/kit/choices/segment.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
-import { keepInView } from '../keep-in-view.ts'
 
 /** A second row of tabs under the panel's own. It has no track, so that the two do not compete. */
 export function SubTabs({ label, children }: { label: string; children: ReactNode }) {

@@ -1,6 +1,6 @@
 import type { PagePreview } from '../../../shared/files.ts'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
-import { keepInView } from '../keep-in-view.ts'
+import { keepInView } from '../../foundation/keep-in-view.ts'
 import { pageWord } from './pages.ts'
 import type { Zoom } from './zoom-menu.tsx'
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { enqueueQueuedTurn } from '../../src/main/db/index.ts'
@@ -334,6 +334,19 @@ test('on a full disk a message is refused, a stop still works, and the next mess
   expect(
     task.heard.filter(event => event.kind === 'itemStarted' && event.item.type === 'userMessage'),
   ).toHaveLength(2)
+})
+
+test('a failed task stays failed when its next message cannot be written down', async () => {
+  const { createTask, service, paths } = await startRuntime()
+  const task = await createTask()
+  service.model(fails(500, 'No.'))
+  await task.send('Work.')
+  await expect.poll(task.summary).toMatchObject({ status: 'error' })
+  const log = join(paths.rollouts, `${task.threadId}.jsonl`)
+  rmSync(log)
+  mkdirSync(log)
+  await expect(task.send('Go on.')).rejects.toThrow()
+  expect(await task.summary()).toMatchObject({ status: 'error' })
 })
 
 test('a file that has gone from the store fails the turn that brings it, by name, and no later one', async () => {

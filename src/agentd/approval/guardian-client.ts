@@ -37,7 +37,9 @@ export interface GuardianServices {
   isEnabled(): boolean
 }
 
-/** Judges whether an action may run without the person. It never fails: without a usable answer, the person is asked. */
+/**
+ * Judges whether an action may run without the person. It never fails: without a usable answer, the person is asked.
+ */
 export class GuardianClient {
   readonly #services: GuardianServices
   /** Per thread, by fingerprint. */

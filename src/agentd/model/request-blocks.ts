@@ -35,7 +35,9 @@ const CITATION_MEMBERS: Members<BetaTextCitationParam, BetaTextCitation> = {
   web_search_result_location: ['type', 'cited_text', 'encrypted_index', 'title', 'url'],
 }
 
-/** A block of an answer as a request may repeat it; undefined when it may not. A block without a fault is kept as it is. */
+/**
+ * A block of an answer as a request may repeat it; undefined when it may not. A block without a fault is kept as it is.
+ */
 export function repeatableBlock(block: ProviderBlock): ProviderBlock | undefined {
   const known = knownMembers(block, BLOCK_MEMBERS)
   if (!known || !Array.isArray(known.citations)) return known

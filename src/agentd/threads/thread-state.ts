@@ -41,8 +41,8 @@ export function removeFrom(state: ThreadState, turnIds: string[], itemIds: strin
 }
 
 /**
- * Gives back to a thread the turns and items that its log has lost, or of which it has only the beginning, each where it
- * was. Returns whether there were any. The provider history lacks them too, so the next turn makes it anew.
+ * Gives back to a thread the turns and items that its log has lost, or of which it has only the beginning, each where
+ * it was. Returns whether there were any. The provider history lacks them too, so the next turn makes it anew.
  */
 export function addLost(state: ThreadState, turns: TurnRecord[], items: ThreadItem[]): boolean {
   const isLost = (item: ThreadItem) => {

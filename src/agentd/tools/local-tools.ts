@@ -31,7 +31,10 @@ export interface ToolUseInTurn {
   timeLeft?: () => number
 }
 
-/** Runs whatever tool the model called. A failure is a result that the model reads; only the turn's cancellation is thrown. */
+/**
+ * Runs whatever tool the model called. A failure is a result that the model reads; only the turn's cancellation is
+ * thrown.
+ */
 export type ExecuteLocalTool = (call: ToolUseInTurn) => Promise<ToolResult>
 
 export function localTools(services: LocalToolServices): ExecuteLocalTool {

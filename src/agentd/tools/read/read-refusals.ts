@@ -11,7 +11,9 @@ export function failure(error: unknown, path: string): ToolResult {
   return { success: false, text: whyUnread(error, path), paths: [path] }
 }
 
-/** macOS has a code of its own for Documents, Desktop and Downloads, which it withholds until the person allows them. */
+/**
+ * macOS has a code of its own for Documents, Desktop and Downloads, which it withholds until the person allows them.
+ */
 const WAY_OUT: Record<string, string> =
   process.platform === 'darwin'
     ? {

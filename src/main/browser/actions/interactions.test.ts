@@ -43,6 +43,29 @@ test('a field is called what stands beside it, with its kind, on the card too', 
   expect(authorize).toHaveBeenLastCalledWith(expect.objectContaining({ targetSummary: 'radio — No meat' }))
 })
 
+test('a page made of web components is read and used like any other', async () => {
+  const { agent, open, read, refs } = await startBrowser({
+    '/': `<order-form><b>Soup</b></order-form><script>
+      const define = (name, html) => customElements.define(name, class extends HTMLElement {
+        constructor() { super().attachShadow({ mode: 'open' }).innerHTML = html }
+      })
+      define('order-form', '<p>Order <slot>Nothing</slot></p><order-field></order-field><p id=out></p>')
+      define('order-field', '<div><button>Less</button></div><label>Guests <input></label><button>Send</button>')
+      document.addEventListener('click', event => {
+        const [button] = event.composedPath()
+        const field = button.getRootNode()
+        field.host.getRootNode().getElementById('out').textContent = button.textContent + field.querySelector('input').value
+      })</script>`,
+  })
+  await open('/')
+  expect(await read()).toBe('Order\nSoup\nLess\nGuests\nSend')
+  const ref = await refs()
+  await agent({ kind: 'fill', target: ref('Guests'), value: '4' })
+  await agent({ kind: 'press', key: '2', target: ref('Guests') })
+  await agent({ kind: 'click', target: ref('Send') })
+  await agent({ kind: 'wait', condition: { kind: 'text', text: 'Send42' } })
+})
+
 test('the agent fills, types, presses and clicks by reference, each after its own approval', async () => {
   const { agent, open, read, refs, authorize, receipts, site } = await startBrowser({
     '/': `<form onsubmit="out.append('sent ' + city.value); return false"><input id=city title=City></form>

@@ -1,5 +1,5 @@
-// biome-ignore-all lint/performance/useDomNodeTextContent: the agent is to read what a person sees
 import type { ElementLocator, RawElement } from '../page-requests.ts'
+import { find, renderedText, treeOf } from './components.ts'
 
 const MAX_ATTRIBUTE_CHARS = 200
 
@@ -28,7 +28,7 @@ const fieldTypeOf = (element: Element): string | null =>
 /** What stands beside a field: often all that tells one choice from another. */
 function labelOf(element: Element): string {
   const ids = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/)
-  const named = ids.flatMap(id => document.getElementById(id) ?? [])
+  const named = ids.flatMap(id => treeOf(element).getElementById(id) ?? [])
   const { labels } = element as HTMLInputElement
   const [label] = labels instanceof NodeList ? labels : []
   return clean((named.length > 0 ? named : label ? [label] : []).map(wordsOf).join(' '), MAX_ATTRIBUTE_CHARS)
@@ -56,7 +56,7 @@ function captionOf(element: Element): string {
 
 function textOf(element: Element): string {
   if (element instanceof HTMLTextAreaElement || isEditor(element)) return ''
-  const rendered = element instanceof HTMLElement ? element.innerText : ''
+  const rendered = element instanceof HTMLElement ? renderedText(element) : ''
   // The text content of a text area is its value, or was when the page loaded.
   return rendered || (element.querySelector('textarea') ? '' : (element.textContent ?? ''))
 }
@@ -84,7 +84,7 @@ export function locate({
 }: ElementLocator): Element | 'invalid-selector' | 'missing' | 'stale' {
   let element: Element | null
   try {
-    element = document.querySelector(selector)
+    element = find(selector)
   } catch {
     return 'invalid-selector'
   }

@@ -1,4 +1,5 @@
 import type { ElementLocator, Interaction, InteractionAnswer } from '../page-requests.ts'
+import { treeOf } from './components.ts'
 import { isDisabled, locate } from './elements.ts'
 
 export function interact(interaction: Interaction, target: ElementLocator, text: string): InteractionAnswer {
@@ -10,7 +11,9 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
   if (interaction !== 'focus') return enterText(element, text, interaction === 'type')
   // The key that follows goes wherever the focus is, and the person approved it for this element only.
-  return element.contains(document.activeElement) ? { ok: true } : { ok: false, reason: 'not-focusable' }
+  return element.contains(treeOf(element).activeElement)
+    ? { ok: true }
+    : { ok: false, reason: 'not-focusable' }
 }
 
 /** Sends what a pointer sends before a click: many menus open on the press, and some on the hover. */
@@ -58,7 +61,9 @@ function enterText(element: Element, text: string, append: boolean): Interaction
         ? setValue(element, append ? `${element.value}${text}` : text)
         : editInPlace(element, text, append)
   if (!entered) return { ok: false, reason: 'not-editable' }
-  element.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertText', data: text }))
+  element.dispatchEvent(
+    new InputEvent('input', { bubbles: true, composed: true, inputType: 'insertText', data: text }),
+  )
   element.dispatchEvent(new Event('change', { bubbles: true }))
   return { ok: true }
 }

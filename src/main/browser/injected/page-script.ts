@@ -1,5 +1,5 @@
-// biome-ignore-all lint/performance/useDomNodeTextContent: the agent is to read what a person sees
 import type { PageRequest, ProbeAnswer, ProbeCondition } from '../page-requests.ts'
+import { renderedText } from './components.ts'
 import { isVisible, locate } from './elements.ts'
 import { interact } from './interact.ts'
 import { snapshot } from './snapshot.ts'
@@ -23,13 +23,19 @@ function answer(request: PageRequest): unknown {
   }
 }
 
+function textOfPage(): string {
+  return document.body ? renderedText(document.body) : ''
+}
+
 function read(maxChars: number) {
-  const text = (document.body?.innerText ?? '').replace(/\n{3,}/g, '\n\n').trim()
+  const text = textOfPage()
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
   return { text: text.slice(0, maxChars), truncated: text.length > maxChars }
 }
 
 function probe(condition: ProbeCondition): ProbeAnswer {
-  if (condition.kind === 'text') return document.body?.innerText.includes(condition.text) ?? false
+  if (condition.kind === 'text') return textOfPage().includes(condition.text)
   const element = locate(condition.target)
   if (element === 'missing') return false
   if (typeof element === 'string') return element

@@ -1,4 +1,5 @@
 import type { RawElement } from '../page-requests.ts'
+import { elementsIn, INTO_SHADOW, treeOf } from './components.ts'
 import { describe, isVisible } from './elements.ts'
 
 const INTERACTIVE =
@@ -11,30 +12,37 @@ const MAX_ID_CHARS = 200
 export function snapshot(limit: number): RawElement[] {
   const paths = new Map<Element, string>()
   const elements: RawElement[] = []
-  for (const element of document.querySelectorAll(INTERACTIVE)) {
+  for (const element of elementsIn(document)) {
     if (elements.length === limit) break
-    if (isVisible(element)) elements.push({ selector: pathOf(element, paths), ...describe(element) })
+    if (element.matches(INTERACTIVE) && isVisible(element))
+      elements.push({ selector: pathOf(element, paths), ...describe(element) })
   }
   return elements
 }
 
 /** A selector that leads to the element from the nearest unique id, or from the body. Siblings share `known`. */
 function pathOf(element: Element, known: Map<Element, string>): string {
-  let path = known.get(element) ?? uniqueId(element)
-  if (path === undefined) {
-    const parent = element.parentElement
-    const step = `${CSS.escape(element.localName)}:nth-of-type(${positionOf(element)})`
-    path = parent && parent !== document.documentElement ? `${pathOf(parent, known)} > ${step}` : step
-  }
+  const path = known.get(element) ?? newPath(element, known)
   known.set(element, path)
   return path
 }
 
-function uniqueId(element: Element): string | undefined {
+function newPath(element: Element, known: Map<Element, string>): string {
+  const tree = treeOf(element)
+  const intoTree = tree instanceof ShadowRoot ? pathOf(tree.host, known) + INTO_SHADOW : ''
+  const id = uniqueId(element, tree)
+  if (id) return intoTree + id
+  const parent = element.parentElement
+  const step = `${CSS.escape(element.localName)}:nth-of-type(${positionOf(element)})`
+  if (parent && parent !== document.documentElement) return `${pathOf(parent, known)} > ${step}`
+  return intoTree ? `${intoTree}:host > ${step}` : step
+}
+
+function uniqueId(element: Element, tree: Document | ShadowRoot): string | undefined {
   const id = element.getAttribute('id')
   if (!id || id.length > MAX_ID_CHARS) return undefined
   const selector = `#${CSS.escape(id)}`
-  return document.querySelectorAll(selector).length === 1 ? selector : undefined
+  return tree.querySelectorAll(selector).length === 1 ? selector : undefined
 }
 
 function positionOf(element: Element): number {

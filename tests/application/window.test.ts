@@ -71,9 +71,9 @@ test('a document that the interface gives to a frame shows there, without our br
   expect(await frame.evaluate('typeof api')).toBe('undefined')
 })
 
-test('the page may hear the person and use the clipboard, and nothing else of the machine', async () => {
+test('the page may hear the person, and neither read the clipboard nor anything else of the machine', async () => {
   const state = (name: string) =>
     page.evaluate(`navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`)
   const names = ['microphone', 'clipboard-read', 'camera', 'geolocation', 'notifications']
-  expect(await Promise.all(names.map(state))).toEqual(['granted', 'granted', 'denied', 'denied', 'denied'])
+  expect(await Promise.all(names.map(state))).toEqual(['granted', 'denied', 'denied', 'denied', 'denied'])
 })

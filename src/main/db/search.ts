@@ -131,7 +131,16 @@ export function rebuildMemoryFts(db: DbHandle, facts: readonly { path: string; b
   return facts.length
 }
 
-/** The triggers remove a message's row with it; this takes what may have outlived its message. */
+/**
+ * The triggers remove a message's row with it; this takes what may have outlived its message. Finding that takes reading
+ * the whole search index, so the rows are counted first.
+ */
 export function deleteMessagesFtsForConversation(db: DbHandle, conversationId: string): number {
+  const counted = db
+    .prepare(
+      `SELECT (SELECT count(*) FROM messages_fts_docsize) > (SELECT count(*) FROM messages) AS has_surplus`,
+    )
+    .get()
+  if (!counted?.has_surplus) return 0
   return db.prepare('DELETE FROM messages_fts WHERE conversation_id = ?').run(conversationId).changes
 }

@@ -46,7 +46,7 @@ export function endOpenItems(
 }
 
 /** What a turn, or one of its calls, has begun and not ended. */
-export function openItems(state: ThreadState, { turnId, callId }: PartOfThread): ThreadItem[] {
+function openItems(state: ThreadState, { turnId, callId }: PartOfThread): ThreadItem[] {
   return [...state.items.values()].filter(
     item =>
       item.turnId === turnId &&

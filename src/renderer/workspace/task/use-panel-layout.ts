@@ -39,16 +39,18 @@ export function usePanelLayout(conversationId: string, threadId: string | undefi
   }
   useShortcut(TOGGLE_PANEL_CHORD, toggle, ALSO_IN_FIELDS)
 
-  const browser = useLiveBrowserState(threadId).data
+  const { data: browser, isFetchedAfterMount } = useLiveBrowserState(threadId)
   const openBrowser = useEffectEvent(() => open('browser'))
 
-  // A task that has a browser opens on it, once: a panel that the person then closes stays closed.
-  const hasBrowser = Boolean(browser)
+  // A task that has a browser opens on it, once: a panel that the person then closes stays closed. A browser that the
+  // agent starts later takes nothing from their view.
+  const hasBrowser = isFetchedAfterMount ? Boolean(browser) : undefined
   const browserOpenedFor = useRef<string>(undefined)
   useEffect(() => {
-    if (!hasBrowser || !fits || browserOpenedFor.current === threadId) return
+    if (hasBrowser === undefined || browserOpenedFor.current === threadId) return
+    if (hasBrowser && !fits) return
     browserOpenedFor.current = threadId
-    openBrowser()
+    if (hasBrowser) openBrowser()
   }, [hasBrowser, fits, threadId])
 
   // Only the pane says that the agent waits, as for a sign-in, and only there can the person answer.

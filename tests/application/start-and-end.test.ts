@@ -20,7 +20,10 @@ test('it opens where the person left it and at the place that a link names', asy
 
   const led = await orvo.page.evaluate('new Promise(resolve => api.app.onNavigate(resolve))')
   expect(led).toEqual({ path: '/settings/models' })
-  await expect.poll(orvo.printed).toContain('deep_link.rejected')
+  // Not printed when it came before the log was open.
+  await expect
+    .poll(() => readFileSync(join(home, 'data/logs/main.log'), 'utf8'))
+    .toContain('deep_link.rejected')
 
   expect(await orvo.page.evaluate('[outerWidth, outerHeight, screenX, screenY]')).toEqual([1000, 700, 30, 20])
   const session = await orvo.page.context().newCDPSession(orvo.page)

@@ -57,7 +57,7 @@ test('a build without an account service says what each connector lacks', async 
   const statuses = (await registry.statuses()).filter(({ id }) => !id.startsWith('macos-'))
   expect(statuses.map(({ id, state, reason }) => `${id} ${state}: ${reason}`)).toEqual([
     'github needs-setup: A GitHub token has not been configured.',
-    'google-drive unavailable: Google Drive needs a Orvo account, which this build does not offer.',
+    'google-drive unavailable: Google Drive needs an Orvo account, which this build does not offer.',
     'gmail needs-setup: Gmail has not been connected.',
     'google-calendar needs-setup: Google Calendar has not been connected.',
     'slack needs-setup: Slack has not been connected.',

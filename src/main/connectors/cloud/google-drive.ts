@@ -161,7 +161,7 @@ export class GoogleDriveUnavailableAdapter implements ConnectorAdapter {
   readonly id = GOOGLE_DRIVE.id
   readonly label = GOOGLE_DRIVE.label
   readonly operations = []
-  readonly #reason = `Google Drive needs a ${BRAND.name} account, which this build does not offer.`
+  readonly #reason = `Google Drive needs an ${BRAND.name} account, which this build does not offer.`
 
   async status(): Promise<ConnectorStatus> {
     return { id: this.id, label: this.label, state: 'unavailable', scopes: [], reason: this.#reason }

@@ -12,7 +12,7 @@ const provider = (displayName: string, description: string, connectLabel = `Conn
   description,
   connectLabel,
   connectError: `${displayName} could not be connected.`,
-  unavailableNote: `${displayName} needs a ${BRAND.name} account to connect.`,
+  unavailableNote: `${displayName} needs an ${BRAND.name} account to connect.`,
 })
 
 export const CLOUD_PROVIDERS = {

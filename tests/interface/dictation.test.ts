@@ -94,12 +94,14 @@ test('what is said is added to the text for review, or sent with it at once', as
 
 test('a recording that reaches five minutes ends by itself, for review', async () => {
   heard.push(() => 'rye')
+  // The page's store of answers also forgets them after five minutes.
   await page.evaluate(`{
     const real = setTimeout
-    globalThis.setTimeout = (run, ms) => (ms === 300000 && (globalThis.reachLimit = run), real(run, ms))
+    globalThis.afterFiveMinutes = []
+    globalThis.setTimeout = (run, ms) => (ms === 300000 && afterFiveMinutes.push(run), real(run, ms))
   }`)
   await speak()
-  await page.evaluate('reachLimit()')
+  await page.evaluate('for (const run of afterFiveMinutes) run()')
   await expect.poll(fieldText).toBe('Bake rye')
 })
 

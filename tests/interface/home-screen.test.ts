@@ -39,6 +39,8 @@ const fieldText = () => messageField(page).inputValue()
 async function choose(select: string, option: string): Promise<void> {
   await page.getByRole('combobox', { name: select }).click()
   await page.getByRole('option', { name: option }).click()
+  // The focus returns there, and would close a list that is opened before.
+  await messageField(page).and(page.locator(':focus')).waitFor()
 }
 
 async function shownTask(): Promise<ConversationSummary> {

@@ -1,10 +1,9 @@
 import type { ProviderMessage } from '../../src/agentd/contracts.ts'
-import { buildMessagesBody } from '../../src/agentd/model/request-body.ts'
-import { BASE_INSTRUCTIONS } from '../../src/agentd/model/system-prompt.ts'
 import { normalizeRequestBody } from '../../src/main/agent/model/normalize-request-body.ts'
 import { promptCache } from '../../tests/harness/provider/prompt-cache.ts'
 import type { RequestBody } from '../../tests/harness/provider/provider-rules.ts'
 import { compare } from '../runner.ts'
+import { bodyWith } from './body-with.ts'
 
 let calls = 0
 /** An answer that calls so many tools, and what they found. */
@@ -37,16 +36,9 @@ function turnAfter(steps: number) {
   const ask = promptCache()
   return [0, ...STEPS].map(tools => {
     if (tools > 0) messages.push(...step(tools))
-    const body = buildMessagesBody({
-      model: 'claude-opus-5',
-      maxTokens: 64_000,
-      effort: 'high',
-      display: 'summarized',
-      tools: [],
-      systemBase: BASE_INSTRUCTIONS,
-      messages,
-    })
-    const { read, written, uncached } = ask(normalizeRequestBody(body) as unknown as RequestBody)
+    const { read, written, uncached } = ask(
+      normalizeRequestBody(bodyWith(messages)) as unknown as RequestBody,
+    )
     return { read, all: read + written + uncached }
   })
 }

@@ -1,8 +1,7 @@
 import type { ProviderMessage } from '../../src/agentd/contracts.ts'
-import { buildMessagesBody } from '../../src/agentd/model/request-body.ts'
-import { BASE_INSTRUCTIONS } from '../../src/agentd/model/system-prompt.ts'
 import { normalizeRequestBody } from '../../src/main/agent/model/normalize-request-body.ts'
 import { compare, timed } from '../runner.ts'
+import { bodyWith } from './body-with.ts'
 
 /** A long task as they are: short words of the agent, a tool call, and what the tool found. */
 const step = (at: number): ProviderMessage[] => [
@@ -24,20 +23,9 @@ const messages: ProviderMessage[] = [
   ...Array.from({ length: 10_000 }, (_, at) => step(at)).flat(),
 ]
 
-const body = (history: ProviderMessage[]) =>
-  buildMessagesBody({
-    model: 'claude-opus-5',
-    maxTokens: 64_000,
-    effort: 'high',
-    display: 'summarized',
-    tools: [],
-    systemBase: BASE_INSTRUCTIONS,
-    messages: history,
-  })
-
 await compare({
   what: 'building and encoding a step after 20,000 messages, against encoding the messages',
-  ours: () => timed(() => JSON.stringify(body(messages))),
+  ours: () => timed(() => JSON.stringify(bodyWith(messages))),
   baseline: () => timed(() => JSON.stringify(messages)),
   target: { times: 2 },
 })
@@ -55,7 +43,7 @@ async function growth(work: (history: ProviderMessage[]) => unknown): Promise<nu
 
 await compare({
   what: 'how preparing a request grows when the history doubles, against copying it',
-  ours: () => growth(history => normalizeRequestBody(body(history))),
+  ours: () => growth(history => normalizeRequestBody(bodyWith(history))),
   baseline: () => growth(history => structuredClone(history)),
   target: { times: 1.2 },
   unit: 'times',

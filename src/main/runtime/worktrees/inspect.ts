@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { headOf, isObjectId } from './git/repository.ts'
-import { type Git, gitLines, gitValue } from './git/run-git.ts'
+import { type Git, gitLines, gitValue, objectsApart } from './git/run-git.ts'
 import { type GitStatusEntry, statusOf } from './git/working-state.ts'
 import type { WorktreeReceipt } from './receipts.ts'
 
@@ -76,13 +76,9 @@ async function diffOfFiles(
   head: string,
   { commonGitDir, scratchFolder }: { commonGitDir: string; scratchFolder: string },
 ): Promise<string> {
-  const env = {
-    GIT_INDEX_FILE: join(scratchFolder, 'review-index'),
-    GIT_OBJECT_DIRECTORY: join(scratchFolder, 'review-objects'),
-    // Quoted, since a plain list is split at colons.
-    GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(commonGitDir, 'objects')),
-  }
-  await mkdir(env.GIT_OBJECT_DIRECTORY)
+  const objects = join(scratchFolder, 'review-objects')
+  const env = { GIT_INDEX_FILE: join(scratchFolder, 'review-index'), ...objectsApart(objects, commonGitDir) }
+  await mkdir(objects)
   await git(['read-tree', head], { env })
   await git(['add', '--all', '--', '.'], { env })
   const tree = await gitValue(git, ['write-tree'], { env })

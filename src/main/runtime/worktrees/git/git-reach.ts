@@ -10,7 +10,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { inFolder } from '../../../../node/path-guard/in-folder.ts'
 import { MANAGED_BRANCH_PREFIX } from '../layout.ts'
-import { type Git, type GitSandbox, quoted, withGit } from './run-git.ts'
+import { type Git, type GitSandbox, objectsApart, quoted, withGit } from './run-git.ts'
 
 export interface Worktree {
   path: string
@@ -41,11 +41,6 @@ export async function inWorktree<T>(
   if (readOnly) return withGit(reach, sandbox => work(gitOf(sandbox, worktree), sandbox))
 
   const newObjects = join(gitDir, NEW_OBJECTS)
-  const objects = {
-    GIT_OBJECT_DIRECTORY: newObjects,
-    // Quoted, since a plain list is split at colons.
-    GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(commonGitDir, 'objects')),
-  }
   // A full disk or a crash may have kept those of the last time from being moved.
   await moveNewObjects(worktree)
   try {
@@ -55,7 +50,7 @@ export async function inWorktree<T>(
       const pick = quoted(join(gitDir, 'CHERRY_PICK_HEAD'))
       await sandbox.shell.run(`pick=${pick}; [ -e "$pick" ] || trap 'rm -f "$pick"' EXIT`)
       await sandbox.shell.run(`mkdir -p ${quoted(newObjects)}`)
-      return work(gitOf(sandbox, worktree, objects), sandbox)
+      return work(gitOf(sandbox, worktree, objectsApart(newObjects, commonGitDir)), sandbox)
     })
   } finally {
     await moveNewObjects(worktree)

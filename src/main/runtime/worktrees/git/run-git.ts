@@ -104,4 +104,11 @@ function conciseGitFailure({ exitCode, stdout, stderr }: ShellResult): string {
   return text.length > MAX_FAILURE_LENGTH ? `${text.slice(0, MAX_FAILURE_LENGTH)}…` : text
 }
 
+/** The variables that have git write new objects to a folder apart, and read the repository's too. */
+export const objectsApart = (folder: string, commonGitDir: string) => ({
+  GIT_OBJECT_DIRECTORY: folder,
+  // Quoted, since a plain list is split at colons.
+  GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(commonGitDir, 'objects')),
+})
+
 export const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`

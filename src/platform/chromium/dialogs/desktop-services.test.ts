@@ -93,10 +93,11 @@ test.each([
   expect(await again).toBe(0)
 })
 
-test('a box shows also after the person has closed the window that waited for it', async () => {
+test('a box is as high as its text, and shows also after the person has closed the window that waited for it', async () => {
   const { dialogs } = createDesktopServices(web.engines)
   const first = dialogs.message({ ...box, message: 'The first' })
   const page = await pageWith('The first')
+  await expect.poll(() => page.evaluate('innerHeight - document.body.offsetHeight')).toBe(0)
   await page.keyboard.press('Escape')
   await first
   await page.close()

@@ -56,7 +56,7 @@ export async function openDialogPage(
         page.close()
         throw fault('FAILED', 'The window stayed empty.')
       }
-      if (window) await page.send('Runtime.evaluate', { expression: centre(window) })
+      if (window) await page.send('Runtime.evaluate', { expression: PLACE, awaitPromise: true })
       return {
         closed: page.closed,
         close: () => page.close(),
@@ -73,7 +73,13 @@ export async function openDialogPage(
   return opening
 }
 
-const centre = ({ width, height }: { width: number; height: number }) =>
-  `moveTo(screen.availLeft + (screen.availWidth - ${width}) / 2, screen.availTop + (screen.availHeight - ${height}) / 3)`
+/** Makes the window as high as its page, once that has its font, and puts it in the upper middle of the screen. */
+const PLACE = `(async () => {
+  document.body.offsetHeight // The font loads only when something is laid out in it.
+  await document.fonts.ready
+  const height = document.body.offsetHeight
+  resizeBy(0, height - innerHeight)
+  moveTo(screen.availLeft + (screen.availWidth - outerWidth) / 2, screen.availTop + (screen.availHeight - height) / 3)
+})()`
 
 const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

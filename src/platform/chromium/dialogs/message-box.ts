@@ -5,7 +5,8 @@ import script from '../injected/dialogs/message-box.ts?script'
 import type { MessageBoxProps } from './dialog-messages.ts'
 import { openDialogPage } from './dialog-page.ts'
 
-const WIDTH = 460
+/** Its page then gives it the height that the text needs. */
+const WINDOW_SIZE = { width: 460, height: 480 }
 
 export function messageBox(engines: Engines): Dialogs['message'] {
   return async ({ title, message, detail, buttons, defaultId, cancelId }) => {
@@ -17,11 +18,14 @@ export function messageBox(engines: Engines): Dialogs['message'] {
       defaultId: buttons[defaultId] === undefined ? 0 : defaultId,
     }
     try {
-      const window = { width: WIDTH, height: estimateHeight(props) }
-      const page = await openDialogPage(engines, { title, script, props, window }, (pressed, page) => {
-        if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
-        page.close()
-      })
+      const page = await openDialogPage(
+        engines,
+        { title, script, props, window: WINDOW_SIZE },
+        (pressed, page) => {
+          if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
+          page.close()
+        },
+      )
       await page.closed
     } catch (error) {
       log('warn', 'platform.box_not_shown', { error })
@@ -29,10 +33,4 @@ export function messageBox(engines: Engines): Dialogs['message'] {
     }
     return answer
   }
-}
-
-/** An estimate is enough: a detail text that does not fit scrolls. */
-function estimateHeight({ detail, buttons }: MessageBoxProps): number {
-  const lines = detail.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / 56)), 0)
-  return Math.min(760, 100 + lines * 21 + buttons.length * 47)
 }

@@ -13,8 +13,9 @@ const buttons = props.buttons.map((label, index) =>
 )
 
 fill(
-  `.detail { flex: 1; overflow: auto; color: var(--quiet); white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
-   .buttons { display: flex; flex-direction: column; gap: 8px; }`,
+  `body { height: auto; max-height: 760px; }
+   .detail { overflow: auto; color: var(--quiet); white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
+   .buttons { display: flex; flex-direction: column; gap: 8px; margin-top: 8px; }`,
   make('h1', { textContent: props.message }),
   make('p', { className: 'detail', textContent: props.detail }),
   make('div', { className: 'buttons' }, ...buttons),

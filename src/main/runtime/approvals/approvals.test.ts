@@ -59,12 +59,14 @@ test('a card outlives its turn only as a question for later, and not when the pe
   expect(calls.findLast(([name]) => name === 'notices.setBadge')).toEqual(['notices.setBadge', '1'])
 })
 
-test('what was approved later may run until the message that asks for it has had its turn', async () => {
+test('what was approved later may run until the message that asks for it has had its turn, and that has not failed', async () => {
   const { approvals, ask, answer } = launch()
   void ask()
   await answer('hold')
   await answer('allow_once')
   approvals.endTurn(turn({ status: 'completed' }))
+  clearQueuedTurns(stores.app, THREAD)
+  approvals.endTurn(turn({ status: 'failed', error: 'Claude is busy right now.' }))
   expect(await ask()).toMatchObject({ decision: 'allow_once' })
 
   void ask()

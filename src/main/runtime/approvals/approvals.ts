@@ -83,6 +83,8 @@ export class Approvals {
     if (status === 'interrupted' && !endCause)
       this.bridge.denyThreadPending(threadId, 'The task was stopped.')
     else this.bridge.holdThreadPending(threadId, 'timeout')
+    // "Try again" goes on with the request, and must not ask again for what the person has allowed for it.
+    if (status === 'failed') return
     const queued = new Set(listQueuedTurns(this.#db, threadId, 200).map(turn => turn.clientMessageId))
     this.bridge.clearThreadGrants(threadId, requestId => queued.has(requestId))
   }

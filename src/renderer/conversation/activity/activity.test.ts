@@ -9,7 +9,13 @@ import { finishedLine, mergeProcessEntries, workStepsOf } from './work-steps.ts'
 const read = (fields = {}) =>
   item('localToolCall', { tool: 'read_file', paths: ['/a/b.md'], status: 'completed', ...fields })
 const command = (fields = {}) =>
-  item('commandExecution', { action: 'unknown', argvTokens: ['npm'], status: 'completed', ...fields })
+  item('commandExecution', {
+    action: 'unknown',
+    argvTokens: ['npm'],
+    status: 'completed',
+    decision: 'auto',
+    ...fields,
+  })
 const web = (fields = {}) =>
   item('webResearch', { tool: 'search', input: '', results: [], status: 'completed', ...fields })
 const tool = (name: string, output?: string) =>
@@ -93,6 +99,7 @@ test('the steps are all that was said and done, also by a model that calls its t
 test.each<[string, ThreadItem[]]>([
   ['2 searches, 1 page read, 1 command, 1 step', [read(), command(), web(), web({ tool: 'fetch' }), web()]],
   ['2 files changed, 1 step', [applied(['a', 'b']), applied(['a']), change(['c'])]],
+  ['1 command, 2 steps', [command(), command({ decision: 'held' }), command({ decision: 'denied' })]],
   ['Done', [commentary('Asking'), tool('create_task')]],
   [
     '1 specialist completed, 1 specialist needed you, 1 specialist started',

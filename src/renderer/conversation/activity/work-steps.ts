@@ -1,4 +1,4 @@
-import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { type ItemOf, isAllowed, type ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { formatElapsed } from '../../foundation/format/index.ts'
 import { describeItem } from './describe-item.ts'
 
@@ -80,6 +80,8 @@ export const changedFiles = (items: readonly ThreadItem[]): string[] => [
 
 function kindOf(item: ThreadItem): string {
   if (item.type === 'webResearch') return item.tool
+  // Declined or put off, it never ran.
+  if (item.type === 'commandExecution' && !isAllowed(item.decision)) return 'other'
   return item.type in COUNTED_AS ? item.type : 'other'
 }
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { goTo, routeOf, setTheme, untilStill } from '../harness/page/interface.ts'
+import { goTo, routeOf, setTheme, setWindowSize, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
@@ -188,6 +188,16 @@ test('the sidebar is as wide as it was dragged, and closes when dragged away', a
   await expect.poll(edge).toBe(360)
   await handle.press('ArrowLeft')
   await expect.poll(edge).toBe(344)
+})
+
+test('its shortcut also opens and closes the sidebar of a narrow window, as there is after zooming in', async () => {
+  await setWindowSize(page, 700, 800)
+  const sheet = page.getByRole('dialog', { name: 'Sidebar' })
+  await page.keyboard.press('ControlOrMeta+b')
+  await sheet.getByRole('button', { name: 'Search tasks' }).waitFor()
+  await page.keyboard.press('ControlOrMeta+b')
+  await sheet.waitFor({ state: 'detached' })
+  await setWindowSize(page, 1200, 800)
 })
 
 test('shortcuts walk the history, lead to a new task and list themselves', async () => {

@@ -15,7 +15,6 @@ export function AppShell({ sidebar, children }: { sidebar: ReactNode; children: 
   const [open, setOpen] = useState(true)
   const [width, commitWidth] = useSidebarWidth()
   const providerRef = useRef<HTMLDivElement>(null)
-  useSidebarShortcut(() => setOpen(open => !open))
 
   return (
     <SidebarProvider
@@ -36,8 +35,9 @@ export function AppShell({ sidebar, children }: { sidebar: ReactNode; children: 
 }
 
 function AppShellBody({ resizeHandle, children }: { resizeHandle: ReactNode; children: ReactNode }) {
-  const { open, isMobile } = useSidebar()
+  const { open, isMobile, toggleSidebar } = useSidebar()
   const desktop = useDesktopChrome()
+  useSidebarShortcut(toggleSidebar)
   return (
     <>
       {!isMobile && resizeHandle}

@@ -11,6 +11,8 @@ const NEW_FILE_MODE = 0o600
 
 /** The journal keeps both versions of all files in one record, and makes that in memory. */
 const MAX_PATCH_BYTES = 128 * 1024 * 1024
+const BYTE_ORDER_MARK = '\ufeff'
+
 const TOO_LARGE = 'the files of one patch are too large to be changed together'
 
 /** Both versions of every file that the operations touch, in their order. Reads files and writes none. */
@@ -80,9 +82,12 @@ function updated(path: string, bytes: Buffer, hunks: readonly PatchHunk[]): Buff
   const text = bytes.toString('utf8')
   // Text in another encoding would be damaged outside the hunks, too.
   if (!Buffer.from(text).equals(bytes)) throw new PatchParseError(`${path} is binary and cannot be patched`)
+  // Patches mostly leave the mark out, and without it spreadsheet programs garble the umlauts of a CSV file.
+  const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : ''
   const endsWithLineFeed = text.endsWith('\n')
-  const lines = applyHunks((endsWithLineFeed ? text.slice(0, -1) : text).split('\n'), hunks)
+  const lines = applyHunks(text.slice(mark.length, endsWithLineFeed ? -1 : undefined).split('\n'), hunks)
   // A file that has become empty gets no final line feed.
   const end = endsWithLineFeed && lines.length > 0 ? '\n' : ''
-  return Buffer.from(lines.join('\n') + end)
+  const after = lines.join('\n') + end
+  return Buffer.from(after.startsWith(mark) ? after : mark + after)
 }

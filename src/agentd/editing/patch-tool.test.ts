@@ -124,7 +124,10 @@ test.each([
   ['a file without a last line feed', 'a\nb', ['-a', '+c'], 'c\nb'],
   ['an empty file', '', ['+a'], 'a\n'],
   ['a file with carriage returns', 'a\r\nb\r\n', ['-b', '+c'], 'a\r\nc\n'],
-])('an update keeps the end of %s', async (_case, before, hunk, after) => {
+  ['a file with a byte order mark', '\ufeffa\nb\n', [' a', '-b', '+c'], '\ufeffa\nc\n'],
+  ['the same, from a patch with the mark', '\ufeffa\n', ['-\ufeffa', '+\ufeffb'], '\ufeffb\n'],
+  ['the same, with a new first line', '\ufeffa\n', ['+b'], '\ufeffb\na\n'],
+])('an update keeps the beginning and the end of %s', async (_case, before, hunk, after) => {
   writeFileSync(at('a.txt'), before)
   await patch(['*** Update File: a.txt', ...hunk])
   expect(read('a.txt')).toBe(after)

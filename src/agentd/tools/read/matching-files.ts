@@ -115,8 +115,9 @@ async function lookThrough(
         passedOver.add('files that are not text')
         continue
       }
-      // Most source is plain ASCII, which needs no decoding.
-      const text = bytes.toString(isAscii(bytes) ? 'latin1' : 'utf8')
+      // Most source is plain ASCII, which needs no decoding. The decoder drops a byte order mark, which "^" would not
+      // match behind.
+      const text = isAscii(bytes) ? bytes.toString('latin1') : new TextDecoder().decode(bytes)
       texts.push({ path, text })
       length += text.length
       if (length > STRETCH_LENGTH) match()

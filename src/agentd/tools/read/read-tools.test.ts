@@ -182,11 +182,31 @@ test.each([
   })
 })
 
-test('hits as long as whole files do not fill the memory', async () => {
-  const long = `needle${'x'.repeat(1_000_000)}`
-  write(Object.fromEntries(Array.from({ length: 9 }, (_, at) => [`${at}.js`, long])))
-  const { text } = await use('search', { pattern: 'needle' })
-  expect(text.endsWith('\n… stopped at 3 matches')).toBe(true)
+test('of a very long line only the surroundings of the match are shown, so that other hits have room', async () => {
+  write({ 'a.min.js': `${'a'.repeat(1000)}needle${'b'.repeat(1_000_000)}`, 'b.js': 'needle' })
+  expect((await use('search', { pattern: 'needle' })).text).toBe(
+    `W/a.min.js:1:…${'a'.repeat(500)}needle${'b'.repeat(1494)}…\nW/b.js:1:needle`,
+  )
+})
+
+test('a search stops before repeated context fills the memory', async () => {
+  write({
+    'a.txt': Array(100)
+      .fill(`needle${'x'.repeat(1994)}`)
+      .join('\n'),
+  })
+  const { text } = await use('search', { pattern: 'needle', context_lines: 10 })
+  expect(text).toMatch(/\n… stopped at 5\d matches$/)
+})
+
+test('a search knows the ends of lines, and their beginning, as Windows writes them', async () => {
+  write({ 'a.csv': '\ufeffNäme;1\r\nb;2\r\n' })
+  const hits = async (pattern: string) => (await use('search', { pattern })).text.match(/:\d:/g)
+  expect([await hits('^Näme;.$'), await hits('^.;2$'), await hits('\r$')]).toEqual([
+    [':1:'],
+    [':2:'],
+    [':1:', ':2:'],
+  ])
 })
 
 test.each([

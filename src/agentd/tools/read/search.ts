@@ -12,8 +12,13 @@ import { denialText, failure } from './read-refusals.ts'
 
 const DEFAULT_SEARCH_MAX_RESULTS = 100
 
-/** Lines can be long, and context repeats them; the model reads no more than 1 MiB a turn. */
+/** Context repeats lines; the model reads no more than 1 MiB a turn. */
 const MAX_HITS_LENGTH = 2 * 1024 * 1024
+
+/** A bundled script is one line of a megabyte, which would leave the model no room for the other hits. */
+const MAX_LINE_LENGTH = 2000
+/** What is shown of such a line begins this long before the match. */
+const LEAD_LENGTH = 500
 
 export const SearchArgs = z.strictObject({
   pattern: z.string().min(1),
@@ -28,7 +33,8 @@ export type SearchArgs = z.infer<typeof SearchArgs>
 export async function searchTool(args: SearchArgs, { cwd, guard, policy }: ToolContext): Promise<ToolResult> {
   let pattern: RegExp
   try {
-    pattern = new RegExp(args.pattern, args.case_insensitive ? 'i' : '')
+    // With "m" a "$" also matches before the carriage return that ends each line of a Windows file.
+    pattern = new RegExp(args.pattern, args.case_insensitive ? 'im' : 'm')
   } catch (error) {
     const text = `That is not a valid regular expression: ${errMessage(error)}`
     return { success: false, text, paths: [] }
@@ -65,7 +71,9 @@ async function readLines(path: string, guard: PathGuard): Promise<string[]> {
   try {
     const { handle, size } = await guard.openRead(path, '')
     try {
-      return size > MAX_SEARCH_FILE_BYTES ? [] : (await readOpened(handle)).toString().split('\n')
+      return size > MAX_SEARCH_FILE_BYTES
+        ? []
+        : new TextDecoder().decode(await readOpened(handle)).split('\n')
     } finally {
       closeSync(handle)
     }
@@ -115,8 +123,15 @@ class Hits {
       .slice(first, at + this.#context + 1)
       .map((line, offset) => {
         const marker = first + offset === at ? ':' : '-'
-        return `${path}${marker}${first + offset + 1}${marker}${line}`
+        return `${path}${marker}${first + offset + 1}${marker}${this.#excerpt(line)}`
       })
       .join('\n')
+  }
+
+  #excerpt(line: string): string {
+    if (line.length <= MAX_LINE_LENGTH) return line
+    const start = Math.max(0, line.search(this.#pattern) - LEAD_LENGTH)
+    const end = start + MAX_LINE_LENGTH
+    return `${start > 0 ? '…' : ''}${line.slice(start, end)}${end < line.length ? '…' : ''}`
   }
 }

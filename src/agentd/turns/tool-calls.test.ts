@@ -12,8 +12,8 @@ test('the results of a turn share one MiB, of which the end of a long text is ke
   expect(result('', [file]).content).toEqual([{ type: 'text', text: 'Artifact created.' }, file])
   expect(result('x'.repeat(size / 2)).content).toHaveLength(size / 2)
   const cut = result(`${'x'.repeat(size / 2)}end`).content
-  expect(cut).toHaveLength(size / 2 - JSON.stringify([file]).length)
-  expect(cut).toMatch(/end$/)
+  expect(cut).toMatch(/^\[… earlier output truncated …\]\nx+end$/)
+  expect(String(cut).split('\n')[1]).toHaveLength(size / 2 - JSON.stringify([file]).length)
   expect(result('more', [file])).toEqual({
     type: 'tool_result',
     tool_use_id: 'call',

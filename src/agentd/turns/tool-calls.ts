@@ -1,6 +1,7 @@
 import { boundUtf8 } from '../bound-utf8.ts'
 import type { ProviderBlock, ThreadStore, ToolResult, ToolUse } from '../contracts.ts'
 import { unfinishedToolResult } from '../model/history-repair.ts'
+import { EARLIER_OUTPUT_CUT } from '../sandbox/process/output-tail.ts'
 import type { ExecuteLocalTool } from '../tools/local-tools.ts'
 import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
 import { appendProviderMessage } from './provider-history.ts'
@@ -60,7 +61,8 @@ export function boundedResults(): (use: ToolUse, result: ToolResult) => Provider
     const left = Math.max(0, AGENT_LOOP_LIMITS.toolOutputBytes - given)
     const fileBytes = files.length > 0 ? Buffer.byteLength(JSON.stringify(files)) : 0
     const hasFiles = files.length > 0 && fileBytes <= left
-    const kept = boundUtf8(text, hasFiles ? left - fileBytes : left)
+    const end = boundUtf8(text, hasFiles ? left - fileBytes : left)
+    const kept = end && end !== text ? `${EARLIER_OUTPUT_CUT}${end}` : end
     given += Buffer.byteLength(kept) + (hasFiles ? fileBytes : 0)
     return {
       type: 'tool_result',

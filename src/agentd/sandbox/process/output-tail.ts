@@ -1,3 +1,6 @@
+/** Stands before a text whose beginning is left out. */
+export const EARLIER_OUTPUT_CUT = '[… earlier output truncated …]\n'
+
 /** Keeps the newest output of a stream, in whole chunks. */
 export class TailBuffer {
   truncated = false
@@ -20,6 +23,6 @@ export class TailBuffer {
 
   text(): string {
     const kept = this.#chunks.join('')
-    return this.truncated ? `[… earlier output truncated …]\n${kept}` : kept
+    return this.truncated ? EARLIER_OUTPUT_CUT + kept : kept
   }
 }

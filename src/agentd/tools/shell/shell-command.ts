@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import * as z from 'zod'
 import { accepted } from '../../../node/path-guard/path-guard.ts'
@@ -35,13 +36,15 @@ export interface PreparedCommand extends Operands {
   wantsNetwork: boolean
 }
 
-/** Throws a `PathGuardError` when the working folder is refused. */
+/** Throws when the working folder is refused or is none. */
 export async function prepareShellCommand(
   input: ShellCommandArgs,
   { cwd: root, guard }: ToolContext,
 ): Promise<PreparedCommand> {
   const command = input.cmd
   const { path: cwd } = accepted(await guard.validate(resolve(root, input.workdir ?? ''), root, 'read'))
+  // A shell that cannot start there says nothing at all.
+  if (!(await isFolder(cwd))) throw new Error(`The command did not run: ${cwd} is not a folder.`)
   return {
     command,
     argvTokens: normalizeArgv(tokenizeCommand(command), cwd),
@@ -53,6 +56,12 @@ export async function prepareShellCommand(
     wantsNetwork: input.sandbox_permissions?.includes('network') ?? false,
   }
 }
+
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    found => found.isDirectory(),
+    () => false,
+  )
 
 async function actionOf(command: string, cwd: string): Promise<ActionKind> {
   const action = classifyShellCommand(command)

@@ -136,6 +136,14 @@ test('a working folder outside the workspace is refused before there is anything
   expect(thread.sent).toEqual([])
 })
 
+test('a working folder that does not exist is named before anybody is asked', async () => {
+  const { shell, asked } = open()
+  await expect(shell({ cmd: 'ls', workdir: 'gone' })).rejects.toThrow(
+    `${join(thread.workspace, 'gone')} is not a folder.`,
+  )
+  expect(asked).toEqual([])
+})
+
 test('a patch that comes as a command goes to the patch tool', async () => {
   const { shell } = open()
   const cmd = '*** Begin Patch\n*** End Patch'

@@ -237,8 +237,9 @@ test('a card names the file that runs by itself among those it changes, and show
   await button("Don't run").click()
   await orvo.settled(id)
 
-  await start([[call('shell_command', { cmd: `touch a${'\n'.repeat(40)}touch b` })]])
-  const end = page.getByLabel('Action approval').getByText('touch a\n\ntouch b')
+  const cmd = `touch a${'\n'.repeat(40)}touch '${'\u00a0'.repeat(2000)}b'`
+  await start([[call('shell_command', { cmd })]])
+  const end = page.getByLabel('Action approval').getByText("touch a\n\ntouch '\u00a0b'")
   await expect.poll(() => end.evaluate(box => box.scrollHeight <= box.clientHeight)).toBe(true)
   await page.getByText(`In ${orvo.workspace}`).waitFor()
   await button("Don't run").click()

@@ -7,6 +7,7 @@ import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { TruncateStart } from '../../foundation/kit/truncate-start.tsx'
 import { PatchTable } from '../patch/patch-table.tsx'
 import { type InputField, inputFieldsOf } from './input-fields.ts'
+import { withoutGaps, withoutWideBlanks } from './without-gaps.ts'
 
 const CODE = 'select-text rounded-md bg-muted px-3 py-2 font-mono text-xs leading-5'
 
@@ -57,7 +58,7 @@ export function ApprovalActionDetail({ action }: { action: ParsedAction }) {
             {lineCounts(action.diffStat)}
           </p>
           <div className="rounded-md border">
-            <PatchTable wrap patch={action.patchPreview} className="max-h-64" />
+            <PatchTable wrap patch={withoutWideBlanks(action.patchPreview)} className="max-h-64" />
           </div>
         </>
       )
@@ -68,9 +69,6 @@ export function ApprovalActionDetail({ action }: { action: ParsedAction }) {
       return null // Refused without a card.
   }
 }
-
-/** Below many empty lines the end of a command would not be looked for. */
-const withoutGaps = (text: string): string => text.replace(/\n(?:[^\S\n]*\n){2,}/g, '\n\n')
 
 function InputFields({ fields }: { fields: InputField[] }) {
   return (

@@ -23,6 +23,7 @@ test('a mail shows first who gets it and what it is about, whatever order the ag
 test.each([
   ['button — Delete account\nExact action: {"kind":"click"}', ['button — Delete account']],
   ['input — City\nExact action: {"kind":"fill","value":"a\\nb"}', ['input — City', 'a\nb']],
+  ['input — City\nExact action: {"kind":"fill","value":"a\\n \\n\\n\\nb"}', ['input — City', 'a\n\nb']],
   ['form\nExact action: {"kind":"press","key":"Enter","modifiers":["shift"]}', ['form', 'shift + Enter']],
 ])('the browser’s %j shows %j', (summary, texts) => {
   const browser = { action: token('click'), origin: token(''), tabId: token('') }

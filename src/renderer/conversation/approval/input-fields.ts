@@ -1,4 +1,5 @@
 import type { ParsedAction } from '../../../shared/tasks/approvals.ts'
+import { withoutGaps } from './without-gaps.ts'
 
 export interface InputField {
   label: string
@@ -8,11 +9,13 @@ export interface InputField {
 /** What decides whether a person agrees: who gets it, and what it is about. It comes first, wherever the agent put it. */
 const FIRST = ['to', 'cc', 'bcc', 'attendees', 'channel', 'subject', 'title', 'name']
 
+type ActionWithInput = Extract<ParsedAction, { inputSummary: object }>
+
 /** What a connector or the browser is given, as its card shows it. */
-export function inputFieldsOf({
-  kind,
-  inputSummary,
-}: Extract<ParsedAction, { inputSummary: object }>): InputField[] {
+export const inputFieldsOf = (action: ActionWithInput): InputField[] =>
+  readFields(action).map(({ label, text }) => ({ label, text: withoutGaps(text) }))
+
+function readFields({ kind, inputSummary }: ActionWithInput): InputField[] {
   if (kind === 'connector') return fieldsOf(inputSummary.text)
   const [element = '', exact = ''] = inputSummary.text.split(/\nExact action: (?=[^\n]*$)/)
   const { value, key, modifiers } = recordOf(exact) ?? {}

@@ -194,12 +194,13 @@ test.each<[Adapter, string, Exchange]>([
           mimeType: 'text/html',
           body: {
             data: base64(
-              '<title>T</title><style>p > a { x: y }</style><p>Your<b>s</b>&nbsp;&#x26;\n ours</p><td>Tea<td>€&#49;<br>Bye <',
+              '<title>T</title><style>p > a { x: y }</style>Hi<!--[if mso]><b>, Word</b><![endif]-->' +
+                '<p>Your<b>s</b>&nbsp;&#x26;\n ours</p><td>Tea<td>€&#49;<br>Bye <',
             ),
           },
         },
       },
-      result: { body: 'Yours & ours\nTea €1\nBye', truncated: false },
+      result: { body: 'Hi\nYours & ours\nTea €1\nBye', truncated: false },
     },
   ],
   [

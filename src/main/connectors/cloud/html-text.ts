@@ -2,12 +2,18 @@ import { decodeCharacters } from '../../documents/extraction/xml-scan.ts'
 
 /** What stands in these is not for readers. */
 const UNREAD = ['script', 'style', 'title']
-const ENDS_LINE = /^(?:br|\/(?:div|h\d|li|p|table|tr))$/
+const ENDS_LINE = /^(?:br|\/?(?:div|h\d|li|p|table|tr))$/
 const CELL = /^t[dh]$/
 
-/** The words of an HTML mail, line by line. Mails may be hostile, so nothing here reads a character twice. */
+/**
+ * Outlook reads some comments, which repeat for it what others are shown. The second choice takes, and gives back, one
+ * that is never closed: otherwise the search would begin again at each later one.
+ */
+const COMMENTS = /<!--.*?-->|(<!--.*)/gs
+
+/** The words of an HTML mail, line by line. Mails may be hostile, so all of this takes linear time. */
 export function textOfHtml(html: string): string {
-  const [beginning = '', ...pieces] = html.split('<')
+  const [beginning = '', ...pieces] = html.replace(COMMENTS, '$1').split('<')
   const lines: string[] = []
   let line = beginning
   let unread: string | undefined

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { replaceFile } from '../../../node/replace-file.ts'
 import type { Dialogs } from '../../../platform/contract.ts'
 import { type DbHandle, threadForConversation } from '../../db/index.ts'
 import { conversationMarkdown } from '../../documents/export/transcript.ts'
@@ -11,7 +11,7 @@ export interface TranscriptExport {
   dialogs: Dialogs
 }
 
-/** Saves what was said in a task as Markdown, where the person chooses. Answers false when they cancel. */
+/** Saves what was said in a task as Markdown, where the person chooses. Returns false when they cancel. */
 export async function exportTranscript(
   conversationId: string,
   { db, transcripts, dialogs }: TranscriptExport,
@@ -25,7 +25,7 @@ export async function exportTranscript(
     button: 'Export',
     name: `${slugFileName(title)}.md`,
   })
-  if (path) await writeFile(path, conversationMarkdown(title, task.createdAt, items))
+  if (path) await replaceFile(path, conversationMarkdown(title, task.createdAt, items))
   return path !== null
 }
 

@@ -4,7 +4,7 @@ import { BrowserServiceError } from './errors.ts'
 const canBrowserActorPerform = (actor: BrowserActor, control: BrowserControl) =>
   actor === 'human' || control === 'agent'
 
-/** The agent can only hand the browser back. */
+/** The agent can give control to the person, and never take it. */
 const canBrowserActorSetControl = (actor: BrowserActor, next: BrowserControl) =>
   actor === 'human' || next === 'human'
 

@@ -9,7 +9,7 @@ import { isAllowedBrowserUrl, validateSelector } from './policy.ts'
 
 export interface TabOptions {
   references: ElementReferenceStore
-  /** Something that `describe` tells has changed. */
+  /** What `describe` returns has changed. */
   changed(): void
   /** The page wants a new window at an address that the policy allows. */
   popUp(url: string): void

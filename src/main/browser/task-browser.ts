@@ -12,7 +12,7 @@ export interface TaskBrowserOptions {
   host: BrowserHost
   /** Before the view loads anything. */
   viewMade(view: View): void
-  /** Something that `describe` tells has changed. */
+  /** What `describe` returns has changed. */
   changed(): void
   /** The web engine has crashed or been killed, and all tabs with it. */
   lost(): void

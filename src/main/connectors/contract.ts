@@ -30,7 +30,7 @@ export interface ConnectorAdapter {
   status(): Promise<ConnectorStatus>
   /** Throws unless the operation can run with this input. */
   assertInput(operation: string, input: unknown): void
-  /** Answers plain JSON data, or nothing. */
+  /** Returns plain JSON data, or nothing. */
   invoke(request: ConnectorInvokeRequest): Promise<unknown>
   revoke(): Promise<void>
 }

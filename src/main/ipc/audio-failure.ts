@@ -16,8 +16,8 @@ export class AudioTranscriptionError extends Error {
   override readonly name = 'AudioTranscriptionError'
   readonly code: keyof typeof CODES
 
-  constructor(code: keyof typeof CODES, message: string, options?: ErrorOptions) {
-    super(message, options)
+  constructor(code: keyof typeof CODES, message: string) {
+    super(message)
     this.code = code
   }
 }

@@ -56,7 +56,7 @@ export class ManagedAccountStore implements CredentialProvider {
   readonly #secrets: Secrets
   readonly #origin: string
   readonly #file: SecretFile<StoredAccount>
-  /** Also that the allowance is not known, because the service did not answer. */
+  /** What the service last told, or null when it did not answer: so the next steps need not wait for it again. */
   #known: { of: StoredAccount; allowance: AccountAllowance | null; at: number } | undefined
 
   constructor({ folder, secrets, origin }: ManagedAccountOptions) {

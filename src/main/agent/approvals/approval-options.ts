@@ -17,7 +17,7 @@ export interface ApprovalOptions {
   resume: (card: PresentedApproval, outcome: 'approved' | 'declined') => void
   /** Hears of every held card that was answered, or that can no longer be. */
   onHeldClosed?: (card: PresentedApproval) => void
-  /** Whether the thread's turn has been stopped, which its last question may have crossed on its way here. */
+  /** Whether the thread's turn is being stopped. The daemon may have asked just before it heard of that. */
   isStopping?: (threadId: string) => boolean
   log: AgentLog
 }

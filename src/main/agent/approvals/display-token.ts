@@ -3,7 +3,7 @@ import type { DisplayToken } from '../../../shared/tasks/approvals.ts'
 const UNSEEN = String.raw`\p{Default_Ignorable_Code_Point}`
 const LETTER_OR_SIGN = String.raw`(?!${UNSEEN})[^\0-\x7f]`
 
-/** What takes no room has its use within some scripts, and within emoji: one at a time, and not beside ASCII. */
+/** The joiners and variation selectors that some scripts and emoji need: one at a time, and not beside ASCII. */
 const USEFUL = [
   String.raw`(?<=[^\0-\x7f])[\u200c\u200d](?=${LETTER_OR_SIGN})`,
   String.raw`(?<=${LETTER_OR_SIGN})[\ufe00-\ufe0f\u{e0100}-\u{e01ef}]`,
@@ -12,7 +12,7 @@ const USEFUL = [
 
 /**
  * With these one text can pass for another: the control characters of ASCII, the marks that change the direction of
- * writing, what some languages take for the end of a line, and what is not seen.
+ * writing, the line separators of Unicode, and all other invisible characters.
  */
 const DECEPTIVE = new RegExp(
   [

@@ -57,7 +57,7 @@ export class HeldApprovals {
     this.#grants = grants
   }
 
-  /** Answers "hold" only once the card is written down, and "deny" when it cannot be. */
+  /** Returns "hold" only once the card is stored, and "deny" when it cannot be. */
   hold(live: PresentedApproval, reason: HoldReason): ApprovalDecision {
     const { requestId, threadId } = live
     const { db, presenter, log } = this.#options

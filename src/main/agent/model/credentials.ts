@@ -1,4 +1,4 @@
-/** Opens the way to the model. */
+/** The key for a model request, and where the request goes. */
 export interface ProviderCredential {
   apiKey: string
   /** Only the account's credential has one: its service stands in for the provider. */

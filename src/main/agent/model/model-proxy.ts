@@ -38,7 +38,7 @@ export interface ModelProxyOptions extends MissionSpending {
   log?: AgentLog
   /** Puts into a body what the daemon only refers to. */
   resolveBody?: (body: unknown, request: { threadId: string; turnId: string }) => Promise<unknown>
-  /** Whether the thread's turn has been stopped, which its last request may have crossed on its way here. */
+  /** Whether the thread's turn is being stopped. The daemon may have asked just before it heard of that. */
   isStopping?: (threadId: string) => boolean
   /** Hears of everything that was paid for, before the daemon hears that the answer has ended. */
   onUsage?: (update: UsageUpdate) => void

@@ -72,7 +72,7 @@ export function reserveMicroUsd(body: ModelRequestBody): number {
   )
 }
 
-/** By how much an answer has to be shorter to cost so much less. */
+/** How many output tokens an answer has to do without to cost so much less. */
 export const outputTokensWorth = (model: string, microUsd: number): number =>
   Math.ceil((microUsd * 1_000_000) / priceFor(model).outputPerMTok)
 

@@ -11,7 +11,7 @@ import { sameOriginFetch } from '../same-origin-fetch.ts'
 const TRANSCRIPTION_MODEL = 'gpt-transcribe'
 const TIMEOUT_MS = 60_000
 
-/** By what the recorder calls its recording: what the provider takes it as. */
+/** For each media type that a recorder gives: the type and file extension that the provider accepts. */
 const UPLOADS = new Map([
   ['audio/webm', { type: 'audio/webm', extension: 'webm' }],
   ['audio/mp4', { type: 'audio/mp4', extension: 'm4a' }],

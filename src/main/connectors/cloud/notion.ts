@@ -122,7 +122,7 @@ export class NotionConnectorAdapter extends CloudConnector {
   }
 }
 
-/** Answers the page's id as Notion writes it. */
+/** Returns the page's id as Notion writes it. */
 async function editPage(api: CloudJsonClient, pageId: string, edit: object): Promise<string> {
   const page = fieldsOf(await api.request(`/v1/pages/${pageId}/markdown`, jsonRequest('PATCH', edit)))
   return filledOrNull(page.id) ?? pageId

@@ -102,7 +102,7 @@ export class CloudConnectClient {
     if (this.#cache) this.#cache.status = {}
   }
 
-  /** Ends every connection, one after the other. Answers the providers that may still have one. */
+  /** Ends every connection, one after the other. Returns the providers that may still have one. */
   async disconnectAll(): Promise<CloudProviderId[]> {
     const remaining: CloudProviderId[] = []
     for (const provider of CLOUD_PROVIDER_IDS) {

@@ -15,7 +15,7 @@ export interface GrantedFoldersOptions {
 
 /**
  * A child task is given its folder without anybody being asked. So a task may hand on only what the person has opened
- * to some task before, or its own integration worktree. Answers the folder's real path.
+ * to some task before, or its own integration worktree. Returns the folder's real path.
  */
 export async function grantedFolder(
   { db, worktrees, defaultWorkspace, fixtureRepository }: GrantedFoldersOptions,

@@ -25,7 +25,7 @@ export class IsolatedTasks {
   }
 
   /**
-   * Counts a task that is still to be made against the limit, until the answered function is called. Making it takes
+   * Counts a task that is still to be made against the limit, until the returned function is called. Making it takes
    * long enough for other tasks to ask too.
    */
   reserve(childId: string): () => void {
@@ -85,7 +85,7 @@ export class IsolatedTasks {
     )
   }
 
-  /** Removes the worktree of a task that is about to be deleted, and answers the number removed: 0 or 1. */
+  /** Removes the worktree of a task that is about to be deleted, and returns the number removed: 0 or 1. */
   async discardWorktree(conversationId: string): Promise<number> {
     const child = await this.#findManagedChildForTask(conversationId)
     if (!child) return 0
@@ -101,7 +101,7 @@ export class IsolatedTasks {
 
   /**
    * Removes the integration worktrees whose owner is deleted and where nobody works any more, nor in a child of theirs.
-   * One with changes stays. Answers the number removed.
+   * One with changes stays. Returns the number removed.
    */
   async removeAbandonedIntegrations(): Promise<number> {
     const { db } = this.#sources

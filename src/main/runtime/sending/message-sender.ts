@@ -141,7 +141,7 @@ export class MessageSender {
       : { kind: 'queued', queueId: item.id, position, threadId }
   }
 
-  /** Offers a queued message to the running turn, and answers that turn's id if it was taken. */
+  /** Offers a queued message to the running turn, and returns that turn's id if it was taken. */
   async #steer({ id, threadId, clientMessageId, parts }: QueuedTurn): Promise<string | undefined> {
     const { db, link, threads } = this.#options
     const expectedTurnId = link.activeTurnId(threadId)

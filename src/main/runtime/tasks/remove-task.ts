@@ -8,7 +8,7 @@ import type { ModelAccess } from '../model/model-access.ts'
 import { assertWritable } from '../refusals.ts'
 import type { ThreadRegistry } from './thread-registry.ts'
 
-/** Removes what some part of the application keeps for a task, and answers how many files that were. */
+/** Removes what some part of the application keeps for a task, and returns how many files that were. */
 export type CleanUp = (task: { conversationId: string; threadIds: string[] }) => Promise<number>
 
 export interface TaskRemoval {
@@ -25,7 +25,7 @@ export interface TaskRemoval {
 }
 
 /**
- * Deletes a task with all that belongs to it, and answers the number of files removed. The rows go first and the
+ * Deletes a task with all that belongs to it, and returns the number of files removed. The rows go first and the
  * daemon is not waited for: what the person deleted is gone from every list, whatever else fails.
  */
 export async function removeTask(conversationId: string, options: TaskRemoval): Promise<number> {

@@ -11,7 +11,7 @@ export const git = (folder: string, ...args: string[]): string =>
     stdio: 'pipe',
   }).trim()
 
-/** Makes a repository with one commit of these files, and answers its folder. */
+/** Makes a repository with one commit of these files, and returns its folder. */
 export function makeRepository(folder: string, files: Record<string, string>): string {
   mkdirSync(folder, { recursive: true })
   git(folder, 'init', '--initial-branch=main')

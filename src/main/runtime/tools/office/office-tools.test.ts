@@ -21,7 +21,7 @@ function setUp() {
   mkdirSync(temp)
   const artifacts = new ArtifactStore(join(root, 'artifacts'), join(root, 'reveals'))
   const office = new OfficeTools(artifacts, temp)
-  /** Answers the record that the model reads. */
+  /** Returns the record that the model reads. */
   const create = async (args: ToolArguments = { title: 'Memo', blocks: [] }, threadId = 'thread') => {
     const call = { threadId, turnId: 'turn', callId: 'call', conversationId: 'task', args }
     const [first] = (await office.handlers.create_document?.(call))?.contentItems ?? []

@@ -1,5 +1,5 @@
-import { NOTHING_USED, type UsageTotals, type UsageWindow } from '../../shared/accounts.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
+import { NOTHING_USED, type UsageTotals, type UsageWindow } from '../../shared/usage.ts'
 import { optInt, reqInt, reqText } from './sqlite/columns.ts'
 import type { DbHandle, Row } from './sqlite/handle.ts'
 import { insertRow } from './sqlite/write-row.ts'

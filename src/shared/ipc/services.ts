@@ -1,12 +1,4 @@
-import type {
-  AccountStatus,
-  SecretStatus,
-  SignInHandle,
-  SignInPollResult,
-  TranscriptionInput,
-  TranscriptionResult,
-  UsageWindow,
-} from '../accounts.ts'
+import type { AccountStatus, SecretStatus, SignInHandle, SignInPollResult } from '../accounts.ts'
 import type {
   AppInfo,
   DocumentEngineStatus,
@@ -48,6 +40,8 @@ import type {
   ThreadKind,
   ThreadSummary,
 } from '../tasks/tasks.ts'
+import type { TranscriptionInput, TranscriptionResult } from '../transcription.ts'
+import type { UsageWindow } from '../usage.ts'
 import type { ConversationSnapshot, ExecutionEvent } from './execution-events.ts'
 
 export type Unsubscribe = () => void

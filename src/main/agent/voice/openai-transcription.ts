@@ -1,10 +1,10 @@
+import { TRANSCRIPTION_ORIGIN } from '../../../shared/brand.ts'
 import {
   MAX_AUDIO_BYTES,
   NO_VOICE_KEY,
   type TranscriptionInput,
   type TranscriptionResult,
-} from '../../../shared/accounts.ts'
-import { TRANSCRIPTION_ORIGIN } from '../../../shared/brand.ts'
+} from '../../../shared/transcription.ts'
 import { AudioTranscriptionError } from '../../ipc/audio-failure.ts'
 import { sameOriginFetch } from '../same-origin-fetch.ts'
 

@@ -1,10 +1,11 @@
-import { type AccountStatus, NOTHING_USED, type SecretStatus } from '../../../shared/accounts.ts'
+import type { AccountStatus, SecretStatus } from '../../../shared/accounts.ts'
 import type { RuntimeHealth, UpdateState } from '../../../shared/application.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { PURGE_CLASS_IDS } from '../../../shared/files.ts'
 import type { AppearanceService, Services } from '../../../shared/ipc/services.ts'
 import { DEFAULT_APPEARANCE } from '../../../shared/settings/default-settings.ts'
 import type { Appearance } from '../../../shared/settings/settings.ts'
+import { NOTHING_USED } from '../../../shared/usage.ts'
 import { conversations, savedTasks, threads } from './tasks.fixture.ts'
 import { failing, silent, UNAVAILABLE, unavailable } from './unavailable.fixture.ts'
 

@@ -1,4 +1,4 @@
-import type { UsageWindow } from '../../../shared/accounts.ts'
+import type { UsageWindow } from '../../../shared/usage.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { formatMicroUsd } from '../../foundation/format/index.ts'
 import { Skeleton } from '../../foundation/kit/feedback/skeleton.tsx'

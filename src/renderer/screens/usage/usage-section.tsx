@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { Gauge } from 'lucide-react'
 import { useState } from 'react'
-import type { UsageTotals, UsageWindow } from '../../../shared/accounts.ts'
+import type { UsageTotals, UsageWindow } from '../../../shared/usage.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { formatMicroUsd } from '../../foundation/format/index.ts'
 import { Radio, RadioGroup } from '../../foundation/kit/choices/radio.tsx'

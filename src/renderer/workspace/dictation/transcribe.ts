@@ -1,4 +1,4 @@
-import { MAX_AUDIO_BYTES } from '../../../shared/accounts.ts'
+import { MAX_AUDIO_BYTES } from '../../../shared/transcription.ts'
 import { mutatePath, ProcedureClientError } from '../../foundation/link/index.ts'
 import type { Recording } from './capture.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { NO_VOICE_KEY } from '../../../shared/accounts.ts'
+import { NO_VOICE_KEY } from '../../../shared/transcription.ts'
 import { queryPath } from '../../foundation/link/index.ts'
 import { useStableActions } from '../use-stable-actions.ts'
 import { type Capture, microphoneError, type Recording, startCapture } from './capture.ts'

@@ -1,6 +1,6 @@
 import { TRPCError } from '@trpc/server'
 import * as z from 'zod'
-import { MAX_AUDIO_BYTES } from '../../../../shared/accounts.ts'
+import { MAX_AUDIO_BYTES } from '../../../../shared/transcription.ts'
 import { asAudioProcedureError } from '../../audio-failure.ts'
 import { localProcedure, publicProcedure, router } from '../../procedures.ts'
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { formatCount } from '../../foundation/format/index.ts'
-import { DisclosureButton } from './disclosure.tsx'
+import { DisclosureButton } from '../disclosure/disclosure.tsx'
 import { StepContent, type StepContext } from './step-row.tsx'
 
 const TRACE_VISIBLE_STEPS = 8

@@ -1,7 +1,7 @@
 import { useId, useState } from 'react'
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { DisclosureBody, DisclosureButton } from '../disclosure/disclosure.tsx'
 import { ActiveTrace } from './active-trace.tsx'
-import { DisclosureBody, DisclosureButton } from './disclosure.tsx'
 import { LiveLine } from './live-line.tsx'
 import { liveLabel } from './live-status.ts'
 import { StepContent, type StepContext } from './step-row.tsx'

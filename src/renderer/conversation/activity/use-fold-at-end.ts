@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
-import { scrollParent } from './scroll-parent.ts'
+import { scrollParent } from '../disclosure/scroll-parent.ts'
 
 /**
  * Folds the steps of a turn when it ends, and scrolls up by as much, so that the answer below them stays where it is

@@ -20,7 +20,7 @@ import {
 } from '../../foundation/kit/popups/dropdown-menu.tsx'
 import { TruncateStart } from '../../foundation/kit/truncate-start.tsx'
 import { returnToMessageField } from '../../foundation/message-field.ts'
-import { DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
+import { DisclosureButton, useDisclosure } from '../disclosure/disclosure.tsx'
 import { ApprovalActionDetail, ApprovalActionPreview } from './action-views.tsx'
 import { useQuietWindow } from './use-quiet-window.ts'
 

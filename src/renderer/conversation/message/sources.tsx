@@ -8,7 +8,7 @@ import {
   PopoverTrigger,
 } from '../../foundation/kit/popups/popover.tsx'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
-import { DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
+import { DisclosureButton, useDisclosure } from '../disclosure/disclosure.tsx'
 
 const MAX_UNFOLDED = 4
 const PILL =

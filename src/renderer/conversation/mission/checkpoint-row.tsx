@@ -2,9 +2,9 @@ import { MessageCircleQuestionMark } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { MissionCheckpoint } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { DisclosureBody, DisclosureButton, useDisclosure } from '../activity/disclosure.tsx'
+import { DisclosureBody, DisclosureButton, useDisclosure } from '../disclosure/disclosure.tsx'
+import { useAnchoredDisclosure } from '../disclosure/use-anchored-disclosure.ts'
 import { formatCheckpointSummary } from './mission-text.ts'
-import { useAnchoredDisclosure } from './use-anchored-disclosure.ts'
 
 export function MissionCheckpointRow({
   checkpoint,

@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { scrollParent } from '../activity/scroll-parent.ts'
+import { scrollParent } from './scroll-parent.ts'
 
 /** A little longer than the transition of a disclosure's body. */
 const ANCHOR_MS = 260

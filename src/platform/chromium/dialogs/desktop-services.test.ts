@@ -163,8 +163,11 @@ test('a saved file keeps to the folder shown and replaces another only when told
   const page = await pageWith('Save a copy')
   // The second click falls on "Deep", which lies there in "Work".
   await page.getByRole('button', { name: 'Work' }).dblclick()
-  await expect.poll(() => page.getByRole('textbox').inputValue()).toBe(join(home, 'Work/a.txt'))
   const path = page.getByRole('textbox', { name: 'Path' })
+  await expect.poll(() => path.inputValue()).toBe(join(home, 'Work/a.txt'))
+  await path.fill('~/Work/Deep')
+  await path.press('Enter')
+  await expect.poll(() => path.inputValue()).toBe(join(home, 'Work/Deep/a.txt'))
   await path.fill('~/Play/a.txt')
   await path.press('Enter')
   await page.getByText(`There is no folder “${join(home, 'Play')}”.`).waitFor()

@@ -8,7 +8,14 @@ import { fill, make, onEscape, postAfterKeyUp } from './dialog-layout.ts'
 
 declare const props: FileDialogProps
 
-const send = (request: FileDialogRequest) => postAfterKeyUp(JSON.stringify(request))
+/** The name to save under, which goes along from folder to folder. */
+let fileName = props.name
+
+function send(request: FileDialogRequest): void {
+  // A path that is taken may turn out to be that of a folder, which is then shown.
+  if (request.type !== 'take') fileName = nameIn(pathField.value) || props.name
+  postAfterKeyUp(JSON.stringify(request))
+}
 
 let shown: Listing = { path: '', parent: null, entries: [] }
 const chosen = new Set<string>()
@@ -28,7 +35,7 @@ function enter(path: string): void {
 
 function show(listing: Listing): void {
   const focusedList = list.contains(document.activeElement)
-  const name = props.mode === 'save' ? nameIn(pathField.value) || props.name : ''
+  const name = props.mode === 'save' ? fileName : ''
   shown = listing
   chosen.clear()
   reason.textContent = ''

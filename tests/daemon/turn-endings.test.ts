@@ -122,6 +122,22 @@ test.each(answers)(
   },
 )
 
+test('a turn goes on after a declined action when the person has written what to do instead', async () => {
+  const { host, threadId } = await start({
+    'item/fileChange/requestApproval': async () => {
+      await host.steer(turn, 'Only read it.')
+      return { decision: 'deny', source: 'person' }
+    },
+  })
+  host.model([edit('note.txt'), read()], [say('I only read it.')])
+  const turn = await host.startTurn(threadId, 'Work.')
+  expect(await host.ended(turn)).toMatchObject({ status: 'completed' })
+  expect(host.history()?.slice(2)).toEqual([
+    ['user', 'failed: This was not approved, so it did not run.', UNFINISHED],
+    ['user', expect.stringContaining('The person added this direction'), 'Only read it.'],
+  ])
+})
+
 test('a failed answer fails the turn with its reason, and what the person added is not lost', async () => {
   const { host, threadId } = await start()
   host.model([say('So'), () => host.steer(turn, 'Hurry.'), fails('The model is overloaded.', 529)])

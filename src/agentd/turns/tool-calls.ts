@@ -15,7 +15,7 @@ export interface ToolCallServices {
 
 /** Runs what the model asks for during one turn and gives it the results, both within the turn's limits. */
 export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun) {
-  const { state, turn, signal, timeLeft } = run
+  const { state, turn, running, signal, timeLeft } = run
   const resultBlock = boundedResults()
   let calls = 0
 
@@ -37,6 +37,8 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
         const result = await execute(use)
         if (!result.success) signal.throwIfAborted()
         results.push(resultBlock(use, result))
+        // What the person has written meanwhile tells the agent what to do in place of what they declined.
+        if (result.endCause === 'approval_declined' && running.steering.length > 0) return
         // With the person's answer among the results, or the next turn would ask again for what they declined.
         if (result.endCause) throw new ApprovalEndedTurn(result.endCause)
       }

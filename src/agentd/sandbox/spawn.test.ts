@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmdirSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -17,6 +18,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ProcessGroupRegistry } from '../../node/process-groups.ts'
+import { policyOf } from '../../node/sandbox/policy.ts'
+import { sandboxedProgram } from '../../node/sandbox/sandboxed-program.ts'
+import { withScratchFolder } from '../../node/sandbox/scratch-folder.ts'
+import { makeOutputPipes } from './process/output-pipes.ts'
+import { runProcess } from './process/run-process.ts'
 import { type SpawnRequest, spawnSandboxed } from './spawn.ts'
 
 const isRoot = process.getuid?.() === 0
@@ -52,20 +58,24 @@ afterAll(() => {
   rmSync(base, { recursive: true, force: true })
 })
 
+const reachOf = (folder: string) => ({
+  cwd: folder,
+  writableRoots: [folder],
+  readOnly: false,
+  readDenylist: [join(workspace, 'app/state/closed')],
+  execDenylist: [],
+  userDataDir: join(workspace, 'ud'),
+  allowUnrestrictedNetwork: false,
+})
+
 const run = (command: string, options: Partial<SpawnRequest> = {}) =>
   spawnSandboxed(
     {
       threadId: 'thread',
       command,
-      cwd: workspace,
-      writableRoots: [workspace],
-      readOnly: false,
-      readDenylist: [join(workspace, 'app/state/closed')],
-      execDenylist: [],
-      userDataDir: join(workspace, 'ud'),
+      ...reachOf(workspace),
       timeoutMs: 10_000,
       login: false,
-      allowUnrestrictedNetwork: false,
       ...options,
     },
     registry,
@@ -241,6 +251,24 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     const root = join(base, 'was-a-workspace')
     symlinkSync(workspace, root)
     await expect(run('ls', { cwd: root, writableRoots: [root] })).rejects.toThrow('Commands cannot run in')
+  })
+
+  test('nor does one that is exchanged in the moment before it is mounted', async () => {
+    const root = join(base, 'was-looked-at')
+    mkdirSync(root)
+    const result = await withScratchFolder(async scratch => {
+      const policy = await policyOf({ ...reachOf(root), program: 'command' }, scratch)
+      const program = await sandboxedProgram(policy, ['/bin/cat', 'o'])
+      await makeOutputPipes(scratch)
+      rmdirSync(root)
+      symlinkSync(base, root)
+      return runProcess({ ...program, scratch }, { threadId: 'thread', timeoutMs: 10_000 }, registry)
+    })
+    expect(result).toMatchObject({
+      exitCode: 1,
+      stdoutTail: '',
+      stderrTail: 'A folder was replaced in the same moment.\n',
+    })
   })
 
   test('a path cannot carry an option of its own', async () => {

@@ -82,6 +82,15 @@ test('an action that is not the one that was classified gets no card', async () 
   expect(stores.app.all('SELECT subject FROM audit_log')).toEqual([{ subject: fingerprint }])
 })
 
+test('a network request of its own is refused without a card', async () => {
+  const { bridge, cards } = launch()
+  const host = 'a.example'
+  const address = { host, punycodeHost: host, requestedUrl: `https://${host}/`, homoglyphWarning: false }
+  const asked = bridge.requestNetworkApproval({ ...from, ...address, method: 'GET', bodyBytes: 0 })
+  expect([cards(), await asked]).toMatchObject([[], { decision: 'deny' }])
+  expect(audited()).toEqual(['system approval deny'])
+})
+
 test('an answer that may not be meant for the card does not allow it', async () => {
   const { bridge, card, answer } = launch()
   const asked = bridge.requestCommandApproval(command('git push --force'))

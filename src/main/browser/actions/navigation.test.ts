@@ -90,7 +90,7 @@ test('no redirect, link or download leads off the web', async () => {
     '/': '<a href="http://ada:secret@localhost:1/">Home</a>',
     '/file': redirectTo('file:///etc/passwd'),
     '/name': ({ headers }, response) =>
-      response.writeHead(302, { location: `http://ada@${headers.host}/in` }).end(),
+      response.writeHead(302, { location: `http://:secret@${headers.host}/in` }).end(),
     '/download': (_, response) => response.writeHead(200, { 'content-disposition': 'attachment' }).end('x'),
   })
   await open('/')

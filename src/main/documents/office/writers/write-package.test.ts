@@ -134,6 +134,7 @@ describe('a workbook', () => {
     ['number', 3, 's="3"><v>3</v></c>'],
     ['number', 1e-7, 's="4"><v>1e-7</v></c>'],
     ['boolean', false, 's="8" t="b"><v>0</v></c>'],
+    ['boolean', { formula: 'COUNTIF(A3:A9,TRUE)' }, 's="2"><f>COUNTIF(A3:A9,TRUE)</f></c>'],
     ['currency', null, 's="5"/>'],
     [
       'percent',

@@ -36,7 +36,8 @@ export function columnLetter(index: number): string {
 }
 
 function columnNumFmt(type: ColumnType, body: SpreadsheetCell[]): NumberFormat {
-  if (type === 'text') return 'general'
+  // A boolean column may also count: its total is a number.
+  if (type === 'text' || type === 'boolean') return 'general'
   if (type !== 'number') return type
   return body.some(cell => typeof cell === 'number' && !Number.isInteger(cell)) ? 'decimal' : 'integer'
 }

@@ -4,7 +4,7 @@ import { escapeXml } from '../xml-text.ts'
 import { type Column, columnLetter, layOutColumns } from './columns.ts'
 import { dateSerial } from './date-serial.ts'
 import type { SharedStrings } from './shared-strings.ts'
-import { HEADER_XF } from './styles.ts'
+import { HEADER_XF, stylesOfFormat } from './styles.ts'
 import { element, SPREADSHEET_NAMESPACE, xmlPart } from './xml-part.ts'
 
 const FROZEN_HEADER = '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>'
@@ -22,9 +22,11 @@ export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: Shared
   ].map(({ kind, cells }, index) => {
     const number = index + 1
     const cellXml = (column: Column, at: number) => {
-      const style = kind === 'header' ? HEADER_XF : column.styles[kind]
+      const cell = cells[at] ?? null
+      const styles = typeof cell === 'boolean' ? stylesOfFormat('boolean') : column.styles
+      const style = kind === 'header' ? HEADER_XF : styles[kind]
       const readsDates = kind !== 'header' && column.type === 'date'
-      return `<c r="${column.letters}${number}" s="${style}"${restOfCell(cells[at] ?? null, readsDates, strings)}`
+      return `<c r="${column.letters}${number}" s="${style}"${restOfCell(cell, readsDates, strings)}`
     }
     return element('row', { r: number }, columns.map(cellXml))
   })

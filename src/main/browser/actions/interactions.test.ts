@@ -45,7 +45,7 @@ test('a field is called what stands beside it, with its kind, on the card too', 
 
 test('a page made of web components is read and used like any other', async () => {
   const { agent, open, read, refs } = await startBrowser({
-    '/': `<order-form><b>Soup</b></order-form><script>
+    '/': `<order-form><b>Soup</b></order-form><noscript>Turn scripts on.</noscript><script>
       const define = (name, html) => customElements.define(name, class extends HTMLElement {
         constructor() { super().attachShadow({ mode: 'open' }).innerHTML = html }
       })

@@ -34,8 +34,9 @@ export function renderedText(element: HTMLElement): string {
   if (![element, ...element.querySelectorAll('*')].some(isComponent)) return element.innerText
   const texts = Array.from(contentOf(element), node => {
     if (node instanceof Text) return node.data.trim()
-    const isShown = node instanceof HTMLElement && getComputedStyle(node).display !== 'none'
-    return isShown ? renderedText(node).trim() : ''
+    if (!(node instanceof HTMLElement) || getComputedStyle(node).display === 'none') return ''
+    // A "noscript" is not drawn either, and would tell the agent to turn scripts on.
+    return node.localName === 'noscript' ? '' : renderedText(node).trim()
   })
   return texts.filter(Boolean).join('\n')
 }

@@ -190,12 +190,16 @@ test('the sidebar is as wide as it was dragged, and closes when dragged away', a
   await expect.poll(edge).toBe(344)
 })
 
-test('its shortcut also opens and closes the sidebar of a narrow window, as there is after zooming in', async () => {
+test('a narrow window, as there is after zooming in, has a sidebar that opens by shortcut and goes by itself', async () => {
   await setWindowSize(page, 700, 800)
   const sheet = page.getByRole('dialog', { name: 'Sidebar' })
   await page.keyboard.press('ControlOrMeta+b')
   await sheet.getByRole('button', { name: 'Search tasks' }).waitFor()
   await page.keyboard.press('ControlOrMeta+b')
+  await sheet.waitFor({ state: 'detached' })
+  await page.keyboard.press('ControlOrMeta+b')
+  await sheet.getByRole('button', { name: 'Library' }).click()
+  await expect.poll(route).toBe('/files')
   await sheet.waitFor({ state: 'detached' })
   await setWindowSize(page, 1200, 800)
 })

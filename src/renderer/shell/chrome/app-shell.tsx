@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, useRef, useState } from 'react'
 import { cn } from '../../foundation/kit/cn.ts'
 import { SidebarInset } from '../../foundation/kit/sidebar/sidebar.tsx'
 import { SidebarProvider, useSidebar } from '../../foundation/kit/sidebar/sidebar-provider.tsx'
+import { useCloseOnNavigation } from '../routing/navigation.ts'
 import { FloatingSidebarToggle } from './floating-sidebar-toggle.tsx'
 import { RuntimeHealthBanner } from './runtime-health-banner.tsx'
 import { SidebarResizeHandle } from './sidebar-resize-handle.tsx'
@@ -35,9 +36,10 @@ export function AppShell({ sidebar, children }: { sidebar: ReactNode; children: 
 }
 
 function AppShellBody({ resizeHandle, children }: { resizeHandle: ReactNode; children: ReactNode }) {
-  const { open, isMobile, toggleSidebar } = useSidebar()
+  const { open, isMobile, toggleSidebar, setOpenMobile } = useSidebar()
   const desktop = useDesktopChrome()
   useSidebarShortcut(toggleSidebar)
+  useCloseOnNavigation(() => setOpenMobile(false))
   return (
     <>
       {!isMobile && resizeHandle}

@@ -29,8 +29,17 @@ export interface RawElement {
 }
 
 export type InteractionAnswer =
-  | { ok: true }
-  | { ok: false; reason: 'invalid-selector' | 'stale' | 'disabled' | 'not-editable' | 'not-focusable' }
+  { ok: true } | { ok: false; reason: 'invalid-selector' | 'stale' | InteractionRefusal }
+
+/** The agent reads these words. */
+export type InteractionRefusal =
+  | 'disabled'
+  | 'not-editable'
+  | 'not-focusable'
+  | 'no-such-option'
+  /** Such as "31.12." in a date field. */
+  | 'value-not-accepted'
+  | 'only-the-person-can-choose-a-file'
 
 /** False means "not yet". */
 export type ProbeAnswer = boolean | 'invalid-selector' | 'stale'

@@ -107,23 +107,22 @@ test('a field takes what it understands, and otherwise keeps what it had and say
   const { agent, open, refs, views } = await startBrowser({
     '/': `<select title=Size><option value=s>Small<option value=l>Large</select>
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
-      <input type=checkbox title=Agree><input title=Name><div contenteditable=true title=Letter></div>`,
+      <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>`,
   })
   await open('/')
   const ref = await refs()
   const fill = async (name: string, value: string) =>
     agent({ kind: 'fill', target: ref(name), value }).then(
       () => 'filled',
-      error => error.message,
+      error => error.message.replace('Browser interaction failed: ', ''),
     )
-  const REFUSED = 'Browser interaction failed: not-editable.'
   for (const [name, value, outcome] of [
     ['Size', 'Large', 'filled'],
-    ['Size', 'Huge', REFUSED],
+    ['Size', 'Huge', 'no-such-option.'],
     ['Day', '2026-03-07', 'filled'],
-    ['Day', '7 March', REFUSED],
-    ['Count', 'three', REFUSED],
-    ['Agree', 'yes', REFUSED],
+    ['Day', '7 March', 'value-not-accepted.'],
+    ['Count', 'three', 'value-not-accepted.'],
+    ['Agree', 'yes', 'not-editable.'],
     ['Name', 'Ada', 'filled'],
     ['Letter', 'Dear Ada', 'filled'],
     ['Letter', 'Dear Eve', 'filled'],
@@ -131,7 +130,10 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
   }
   const values = `[...document.querySelectorAll('select, input')].map(field => field.value)`
-  expect(await views.all[0]?.page.run(values)).toEqual(['l', '2026-03-07', '3', 'on', 'Ada'])
+  expect(await views.all[0]?.page.run(values)).toEqual(['l', '2026-03-07', '3', 'on', '', 'Ada'])
+  await expect(agent({ kind: 'click', target: ref('Photo') })).rejects.toThrow(
+    'only-the-person-can-choose-a-file',
+  )
 })
 
 test('a click does what a person would see of it, and says what the page wanted besides', async () => {

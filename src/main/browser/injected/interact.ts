@@ -1,4 +1,4 @@
-import type { ElementLocator, Interaction, InteractionAnswer } from '../page-requests.ts'
+import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
 import { treeOf } from './components.ts'
 import { isDisabled, locate } from './elements.ts'
 
@@ -6,6 +6,8 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   const element = locate(target)
   if (typeof element === 'string') return { ok: false, reason: element === 'missing' ? 'stale' : element }
   if (isDisabled(element)) return { ok: false, reason: 'disabled' }
+  if (element instanceof HTMLInputElement && element.type === 'file')
+    return { ok: false, reason: 'only-the-person-can-choose-a-file' }
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
   if (interaction === 'click') return click(element, target)
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
@@ -54,13 +56,13 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
 }
 
 function enterText(element: Element, text: string, append: boolean): InteractionAnswer {
-  const entered =
+  const refusal =
     element instanceof HTMLSelectElement
       ? choose(element, text)
       : 'value' in element
         ? setValue(element, append ? `${element.value}${text}` : text)
         : editInPlace(element, text, append)
-  if (!entered) return { ok: false, reason: 'not-editable' }
+  if (refusal) return { ok: false, reason: refusal }
   element.dispatchEvent(
     new InputEvent('input', { bubbles: true, composed: true, inputType: 'insertText', data: text }),
   )
@@ -69,19 +71,19 @@ function enterText(element: Element, text: string, append: boolean): Interaction
 }
 
 /** Takes an option by its value or by its text. */
-function choose(list: HTMLSelectElement, text: string): boolean {
+function choose(list: HTMLSelectElement, text: string): InteractionRefusal | undefined {
   const options = [...list.options].filter(option => !option.matches(':disabled'))
   const wanted =
     options.find(({ value }) => value === text) ?? options.find(({ label }) => label.trim() === text.trim())
-  if (!wanted) return false
+  if (!wanted) return 'no-such-option'
   list.selectedIndex = wanted.index
-  return true
+  return undefined
 }
 
-function editInPlace(element: Element, text: string, append: boolean): boolean {
-  if (!(element instanceof HTMLElement && element.isContentEditable)) return false
+function editInPlace(element: Element, text: string, append: boolean): InteractionRefusal | undefined {
+  if (!(element instanceof HTMLElement && element.isContentEditable)) return 'not-editable'
   element.textContent = append ? `${element.textContent}${text}` : text
-  return true
+  return undefined
 }
 
 /** Inputs whose value is no text that a person enters. */
@@ -93,14 +95,14 @@ const NO_TEXT_FIELDS = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio'
  * A date, a number or a colour that the field does not understand leaves it empty or changed: it then gets back what
  * it had.
  */
-function setValue(element: Element & { value: unknown }, value: string): boolean {
-  if (element instanceof HTMLInputElement && NO_TEXT_FIELDS.includes(element.type)) return false
+function setValue(element: Element & { value: unknown }, value: string): InteractionRefusal | undefined {
+  if (element instanceof HTMLInputElement && NO_TEXT_FIELDS.includes(element.type)) return 'not-editable'
   const { prototype } = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement
   const before = element.value
   Reflect.set(prototype, 'value', value, element)
   // A line break in a field of one line, or a space around an address, is dropped as when a person pastes it.
   const essence = (text: unknown) => String(text).replace(/\s/g, '').toLowerCase()
-  if (essence(element.value) === essence(value)) return true
+  if (essence(element.value) === essence(value)) return undefined
   Reflect.set(prototype, 'value', before, element)
-  return false
+  return 'value-not-accepted'
 }

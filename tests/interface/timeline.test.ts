@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -238,10 +238,16 @@ test('a card names the file that runs by itself among those it changes, and show
   await orvo.settled(id)
 
   const cmd = `touch a${'\n'.repeat(40)}touch '${'\u00a0'.repeat(2000)}b'`
-  await start([[call('shell_command', { cmd })]])
+  const bare = await start([[call('shell_command', { cmd })]])
   const end = page.getByLabel('Action approval').getByText("touch a\n\ntouch '\u00a0b'")
   await expect.poll(() => end.evaluate(box => box.scrollHeight <= box.clientHeight)).toBe(true)
   await page.getByText(`In ${orvo.workspace}`).waitFor()
+  await button("Don't run").click()
+  await orvo.settled(bare)
+
+  mkdirSync(join(orvo.workspace, 'photos'))
+  await start([[call('shell_command', { cmd: 'rm *', workdir: 'photos' })]])
+  await page.getByText(`In ${orvo.workspace}/photos`).waitFor()
   await button("Don't run").click()
 })
 

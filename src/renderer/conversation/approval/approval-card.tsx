@@ -26,6 +26,8 @@ import { useQuietWindow } from './use-quiet-window.ts'
 
 interface ApprovalCardProps {
   approval: PresentedApproval
+  /** The task's folder. */
+  cwd: string | undefined
   /** How many questions of the task wait, this one included. */
   queued: number
   /** Another card stood in its place a moment ago. */
@@ -36,7 +38,7 @@ interface ApprovalCardProps {
  * One question of the agent's. The main process judges every answer; the card mirrors its rules only so that a
  * button is enabled when its answer can succeed.
  */
-export function ApprovalCard({ approval, queued, replacesAnother }: ApprovalCardProps) {
+export function ApprovalCard({ approval, cwd, queued, replacesAnother }: ApprovalCardProps) {
   const { requestId, fingerprint, action, held, destructive, confirmationPhrase, grantOffer, guardian } =
     approval
   const { title, site = '', caution, confirmLabel } = approvalCopy(approval)
@@ -45,12 +47,13 @@ export function ApprovalCard({ approval, queued, replacesAnother }: ApprovalCard
     destructive || runsLater || action.kind === 'connector' || action.kind === 'browser',
   )
   const preview = useRef<HTMLDivElement>(null)
-  // Nobody should allow a command of which they see only the beginning.
+  // Nobody should allow a command of which they see only the beginning, or not that it runs in another folder.
   useLayoutEffect(() => {
     const line = preview.current
     if (action.kind !== 'command' || !line) return
-    if (line.scrollWidth > line.clientWidth || action.command.text.includes('\n')) details.setOpen(true)
-  }, [action, details.setOpen])
+    const isWhole = line.scrollWidth <= line.clientWidth && !action.command.text.includes('\n')
+    if (!isWhole || action.cwd.text !== cwd) details.setOpen(true)
+  }, [action, cwd, details.setOpen])
   const isQuiet = useQuietWindow(approval.acceptDecisionsAfter, replacesAnother)
   const [typed, setTyped] = useState('')
   const [refusal, setRefusal] = useState<string>()

@@ -3,7 +3,7 @@ import { usePendingApprovals } from '../../foundation/approvals/index.ts'
 import { ApprovalCard } from './approval-card.tsx'
 
 /** The one question of this task that is to be answered first: a live one, which holds the agent, before a held one. */
-export function TaskApproval({ threadId }: { threadId?: string | null }) {
+export function TaskApproval({ threadId, cwd }: { threadId?: string | null; cwd?: string }) {
   const waiting = usePendingApprovals(Boolean(threadId)).filter(approval => approval.threadId === threadId)
   const approval = waiting.find(({ held }) => !held) ?? waiting[0]
 
@@ -16,6 +16,7 @@ export function TaskApproval({ threadId }: { threadId?: string | null }) {
     <ApprovalCard
       key={requestId}
       approval={approval}
+      cwd={cwd}
       queued={waiting.length}
       replacesAnother={shown.replacesAnother}
     />

@@ -49,6 +49,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
         )}
         <ChatNotices
           threadId={threadId}
+          cwd={conversation.workspacePath ?? undefined}
           reconnecting={reconnecting}
           actions={actions}
           error={chat.error}

@@ -10,6 +10,7 @@ import type { Chat } from './use-chat.ts'
 
 interface ChatNoticesProps extends Pick<Chat, 'actions' | 'error' | 'needsAccount' | 'editing'> {
   threadId: string | undefined
+  cwd: string | undefined
   reconnecting: boolean
 }
 
@@ -18,11 +19,11 @@ interface ChatNoticesProps extends Pick<Chat, 'actions' | 'error' | 'needsAccoun
  * The cards are as wide as the composer, with or without a scroll bar beside them.
  */
 export const ChatNotices = memo(function ChatNotices(props: ChatNoticesProps) {
-  const { threadId, reconnecting, actions, error, needsAccount, editing } = props
+  const { threadId, cwd, reconnecting, actions, error, needsAccount, editing } = props
   return (
     <div className="-mb-3 flex max-h-[45vh] flex-col gap-3 overflow-y-auto pt-1 pb-6 pl-6 *:w-[calc(100cqw-3rem)] *:shrink-0 empty:hidden">
       <ModelAccessPrompt refused={needsAccount} />
-      <TaskApproval threadId={threadId} />
+      <TaskApproval threadId={threadId} cwd={cwd} />
       {reconnecting && (
         <p role="status" className="flex items-center gap-2 px-4 text-muted-foreground text-ui">
           <Spinner className="size-3.5" />

@@ -38,7 +38,7 @@ export const SavedTaskRow = memo(function SavedTaskRow({ task, ref }: SavedTaskR
       <div className="-mr-1 flex items-center gap-1">
         <div className="mr-2 min-w-0 flex-1">
           <p className="truncate font-medium">{task.title}</p>
-          <p title={description} className="truncate text-muted-foreground text-ui">
+          <p title={description} className="wrap-anywhere line-clamp-2 text-muted-foreground text-ui">
             {description}
           </p>
         </div>

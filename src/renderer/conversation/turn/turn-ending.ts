@@ -10,6 +10,8 @@ import type { TurnView } from './turn-view.ts'
 export interface TurnEnding {
   checkpoints: { checkpoint: ItemOf<'missionCheckpoint'>; summary?: string; question?: string }[]
   receipt?: ReceiptFacts
+  /** Whether the answer that grows will get a receipt. Its room is kept free, or the answer would move up for it. */
+  expectsReceipt: boolean
   followUps: string[]
   /** Why the turn stopped early, unless a checkpoint row says so. */
   endedNote?: string
@@ -55,6 +57,8 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
         (note ? { summary: note } : { question: checkpoint.question ?? undefined })),
     })),
     receipt,
+    expectsReceipt:
+      isLastTurn && view.isRunning && view.answer !== undefined && fileCount(deriveReceiptFacts(items)) > 0,
     followUps: staysOpen && view.answer && !view.isRunning && !view.endedEarly ? followUpsFor(items) : [],
     endedNote: checkpoints.length > 0 ? undefined : note,
     paused: isLastTurn && turn?.status === 'interrupted' && !turn.endCause,

@@ -86,6 +86,11 @@ const receipt = (filesCreated: number) => expect.objectContaining({ filesCreated
 
 test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
   ['made a file', { items: [made('completed'), checkpoint, answer('a')] }, { receipt: receipt(1) }],
+  [
+    'has made a file and still writes',
+    { items: [made('completed'), answer('a')], turn: turn() },
+    { expectsReceipt: true },
+  ],
   ['failed to make one', { items: [made('failed'), answer('a')] }, { followUps: ['Make this shorter'] }],
   ['is not the last', { items: [made('completed'), checkpoint, answer('a')], isLastTurn: false }, {}],
   [
@@ -115,6 +120,7 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
   const facts = { items: [], turn: done, isLastTurn: true, conversationId: 'task', ...given }
   expect(deriveTurnEnding(deriveTurnView(facts.items, facts.turn, 0), facts)).toEqual({
     checkpoints: [],
+    expectsReceipt: false,
     followUps: [],
     paused: false,
     ...rows,

@@ -52,7 +52,7 @@ export const Turn = memo(function Turn(props: TurnProps) {
   const now = useSecondTick(isBusy(turn?.status))
   const view = useMemo(() => deriveTurnView(items, turn, now), [items, turn, now])
   const host = useMemo(() => ({ isLastTurn, onOpenFile }), [isLastTurn, onOpenFile])
-  const { checkpoints, receipt, followUps, ...footer } = deriveTurnEnding(view, props)
+  const { checkpoints, receipt, expectsReceipt, followUps, ...footer } = deriveTurnEnding(view, props)
   const { isRunning, answer } = view
   const grows = useGrows(answer?.text.length ?? 0)
 
@@ -100,8 +100,8 @@ export const Turn = memo(function Turn(props: TurnProps) {
             />
           )}
           {answer && (
-            // As far from what the person adds as it will be once it has its copy button.
-            <TurnFrame className={cn(isRunning && view.additions.length > 0 && 'pb-5')}>
+            // As far from what is below as it will be once it has its copy button.
+            <TurnFrame className={cn(isRunning && (view.additions.length > 0 || expectsReceipt) && 'pb-4.5')}>
               <AgentMessage
                 key={answer.id}
                 id={answer.id}
@@ -122,6 +122,7 @@ export const Turn = memo(function Turn(props: TurnProps) {
               <MissionCheckpointRow {...row} />
             </TurnFrame>
           ))}
+          {expectsReceipt && <div className="h-5" />}
           {receipt && conversationId && (
             <TurnFrame>
               <CompletionReceipt

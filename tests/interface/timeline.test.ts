@@ -281,6 +281,18 @@ test('a receipt keeps its cost over a reload', async () => {
     .waitFor()
 })
 
+test('the Library shows also a file that was made just after it was last looked at', async () => {
+  await goTo(page, '/files')
+  await page.getByRole('region', { name: 'Files' }).waitFor()
+  await start([
+    [call('create_artifact', { name: 'mills.csv', format: 'csv', content: 'mill' })],
+    [say('Here they are.')],
+  ])
+  await answer().getByText('Here they are.').waitFor()
+  await goTo(page, '/files')
+  await page.getByRole('region', { name: 'Files' }).getByText('mills.csv').waitFor()
+})
+
 test('a mission that needs an answer asks for it where the person writes', async () => {
   const question = 'Which mill do you trust?'
   const report = {

@@ -19,6 +19,18 @@ export const queryClient = new QueryClient({
   },
 })
 
+/** What tasks change while they work: asked for anew on every visit, or the Library would lack the file just made. */
+const CHANGED_BY_TASKS: Path<'query'>[] = [
+  'artifacts.list',
+  'savedTasks.list',
+  'savedTasks.runs',
+  'memories.list',
+  'memories.search',
+  'usage.window',
+  'data.purgePreview',
+]
+for (const path of CHANGED_BY_TASKS) queryClient.setQueryDefaults([path], { staleTime: 0 })
+
 /**
  * The options with which the cache asks a procedure: `useQuery(procedureQuery('conversations.get', input))`.
  * The key is the path followed by the input's values, so invalidating `[path]` reaches every input.

@@ -191,13 +191,18 @@ test.each<[Adapter, string, Exchange]>([
       line: 'GET /gmail/v1/users/me/messages/m?format=full',
       answer: {
         payload: {
-          mimeType: 'text/html',
-          body: {
-            data: base64(
-              '<title>T</title><style>p > a { x: y }</style>Hi<!--[if mso]><b>, Word</b><![endif]-->' +
-                '<p>Your<b>s</b>&nbsp;&#x26;\n ours</p><td>Tea<td>€&#49;<br>Bye <',
-            ),
-          },
+          parts: [
+            { mimeType: 'text/plain', body: { data: base64('\r\n \r\n') } },
+            {
+              mimeType: 'text/html',
+              body: {
+                data: base64(
+                  '<title>T</title><style>p > a { x: y }</style>Hi<!--[if mso]><b>, Word</b><![endif]-->' +
+                    '<p>Your<b>s</b>&nbsp;&#x26;\n ours</p><td>Tea<td>€&#49;<br>Bye <',
+                ),
+              },
+            },
+          ],
         },
       },
       result: { body: 'Hi\nYours & ours\nTea €1\nBye', truncated: false },

@@ -139,7 +139,7 @@ function messageResult(answer: unknown, maxChars: number) {
         ({ name, value }) => filledOrNull(name)?.toLowerCase() === wanted && filledOrNull(value),
       )?.value,
     )
-  // Many mails of shops and newsletters have no plain text.
+  // Many mails of shops and newsletters have no plain text, or only a blank one.
   const body = decodePart(payload, 'text/plain') || textOfHtml(decodePart(payload, 'text/html'))
   return {
     ...idsOf(answer),
@@ -159,7 +159,7 @@ function messageResult(answer: unknown, maxChars: number) {
 function decodePart(part: unknown, wanted: 'text/plain' | 'text/html'): string {
   const { mimeType, body, parts } = fieldsOf(part)
   const data = filledOrNull(fieldsOf(body).data)
-  if (data && (mimeType || 'text/plain') === wanted) return Buffer.from(data, 'base64url').toString()
+  if (data && (mimeType || 'text/plain') === wanted) return Buffer.from(data, 'base64url').toString().trim()
   for (const child of listOf(parts)) {
     const found = decodePart(child, wanted)
     if (found) return found

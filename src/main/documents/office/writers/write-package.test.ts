@@ -76,6 +76,19 @@ describe('a document', () => {
     expect(found(xml, /<w:gridCol w:w="(\d+)"/g).map(Number)).toEqual(widths)
   })
 
+  test.each([
+    ['(1) مرحبا.', true],
+    ['שלום, world.', true],
+    ['Hello, עולם.', false],
+  ])('writes %j in its own direction', async (text, isReversed) => {
+    const xml = await bodyOf({ type: 'paragraph', text }, { type: 'table', headers: [text], rows: [] })
+    expect(['<w:bidi/>', '<w:rtl/>', '<w:bidiVisual/>'].map(mark => xml?.includes(mark))).toEqual(
+      Array(3).fill(isReversed),
+    )
+    const parts = await partsOf({ format: 'pptx', slides: [{ title: text }] })
+    expect(parts['ppt/slides/slide1.xml']?.includes('rtl="1"')).toBe(isReversed)
+  })
+
   test('keeps two tables apart', async () => {
     const table: WordBlock = { type: 'table', headers: ['H'], rows: [] }
     expect(await bodyOf(table, table)).not.toContain('</w:tbl><w:tbl>')

@@ -3,6 +3,7 @@
 import type PptxGenJS from 'pptxgenjs'
 import { estimateLines } from '../../spec/line-estimate.ts'
 import type { SlideSpec } from '../../spec/office-spec.ts'
+import { isRightToLeft } from '../right-to-left.ts'
 
 type Slide = PptxGenJS.Slide
 type TextLook = PptxGenJS.TextPropsOptions
@@ -106,6 +107,7 @@ function addText(slide: Slide, text: string | undefined, look: TextBox): void {
     valign: 'top',
     margin: 0,
     fit: 'shrink',
+    ...(isRightToLeft(text) && { rtlMode: true, align: 'right' }),
     ...look,
     fontSize: fittingFontSize(text.trimEnd(), look),
   })

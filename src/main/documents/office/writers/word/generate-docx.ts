@@ -1,7 +1,7 @@
 import { Document, HeadingLevel, LineRuleType, Packer, PageBreak, Paragraph, type Table } from 'docx'
 import type { WordBlock, WordSpec } from '../../spec/office-spec.ts'
 import { authorOf } from '../house-style.ts'
-import { runs } from './runs.ts'
+import { paragraph } from './runs.ts'
 import {
   LETTER_PAGE,
   LIST_NUMBERING,
@@ -18,8 +18,8 @@ const HEADINGS = { 1: HeadingLevel.HEADING_1, 2: HeadingLevel.HEADING_2, 3: Head
 export function generateDocx(spec: WordSpec): Promise<Uint8Array> {
   const { title, subtitle, blocks } = spec
   const children = [
-    new Paragraph({ heading: HeadingLevel.TITLE, children: runs(title, TITLE_RUN) }),
-    ...(subtitle ? [new Paragraph({ style: SUBTITLE_STYLE, children: runs(subtitle, SUBTITLE_RUN) })] : []),
+    paragraph(title, { heading: HeadingLevel.TITLE }, TITLE_RUN),
+    ...(subtitle ? [paragraph(subtitle, { style: SUBTITLE_STYLE }, SUBTITLE_RUN)] : []),
     ...blocks.flatMap(wordBlock),
   ]
   return Packer.toBuffer(
@@ -39,16 +39,16 @@ export function generateDocx(spec: WordSpec): Promise<Uint8Array> {
 function wordBlock(block: WordBlock, index: number, blocks: readonly WordBlock[]): (Paragraph | Table)[] {
   switch (block.type) {
     case 'heading':
-      return [new Paragraph({ heading: HEADINGS[block.level ?? 1], children: runs(block.text) })]
+      return [paragraph(block.text, { heading: HEADINGS[block.level ?? 1] })]
     case 'paragraph':
-      return [new Paragraph({ children: runs(block.text) })]
+      return [paragraph(block.text)]
     case 'bullets':
     case 'numbered': {
       // Each numbered list is a numbering instance of its own, or it would go on where the last one ended.
       const earlierLists = blocks.slice(0, index).filter(({ type }) => type === 'numbered')
       const instance = block.type === 'numbered' ? earlierLists.length : 0
       const numbering = { reference: LIST_NUMBERING[block.type], level: 0, instance }
-      return block.items.map(item => new Paragraph({ numbering, children: runs(item) }))
+      return block.items.map(item => paragraph(item, { numbering }))
     }
     case 'table':
       return needsGapAbove(blocks[index + 1]) ? [buildTable(block), gap()] : [buildTable(block)]

@@ -1,6 +1,5 @@
 import {
   BorderStyle,
-  Paragraph,
   ShadingType,
   Table,
   TableCell,
@@ -12,7 +11,8 @@ import {
 import { sumOf } from '../../spec/field-rules.ts'
 import type { WordTable } from '../../spec/office-spec.ts'
 import { BODY_COLOR, BORDER_COLOR, LIGHT_ACCENT } from '../house-style.ts'
-import { runs } from './runs.ts'
+import { isRightToLeft } from '../right-to-left.ts'
+import { paragraph } from './runs.ts'
 import { TEXT_WIDTH_DXA as TABLE_WIDTH_DXA } from './styles.ts'
 
 const CHAR_WIDTH_DXA = 110
@@ -38,6 +38,7 @@ export function buildTable(table: WordTable): Table {
     indent: dxa(120),
     columnWidths: widths,
     layout: TableLayoutType.FIXED,
+    visuallyRightToLeft: isRightToLeft(table.headers.join(' ')) || undefined,
     margins: CELL_MARGINS,
     borders: {
       top: LINE,
@@ -52,13 +53,12 @@ export function buildTable(table: WordTable): Table {
 }
 
 function cell(text: string, width: number, isHeader: boolean): TableCell {
-  const children = runs(text, isHeader ? HEADER_RUN : {})
   return new TableCell({
     width: dxa(width),
     margins: CELL_MARGINS,
     verticalAlign: VerticalAlignTable.CENTER,
     shading: isHeader ? HEADER_SHADING : undefined,
-    children: [new Paragraph({ spacing: { before: 0, after: 0, line: 252 }, children })],
+    children: [paragraph(text, { spacing: { before: 0, after: 0, line: 252 } }, isHeader ? HEADER_RUN : {})],
   })
 }
 

@@ -1,6 +1,6 @@
 /** The vocabulary of the link between the main process and the daemon: JSON-RPC 2.0, one frame for each message. */
 export const PROTOCOL_VERSION = '2.0'
-/** The daemon refuses a longer frame unread, so nobody learns what it asked or answered. */
+/** The daemon drops a longer frame without reading its id, so whoever sent it would wait for an answer in vain. */
 export const MAX_FRAME_BYTES = 16 * 1024 * 1024
 
 export const RpcError = {

@@ -1,13 +1,8 @@
-import { useMutation } from '@tanstack/react-query'
 import { Ellipsis } from 'lucide-react'
-import { useId, useLayoutEffect, useRef, useState } from 'react'
+import { useId, useState } from 'react'
 import { BRAND } from '../../../shared/brand.ts'
-import type { ApprovalResponse, PresentedApproval } from '../../../shared/tasks/approvals.ts'
-import {
-  APPROVAL_REFUSED_FALLBACK,
-  approvalCopy,
-  respondToApproval,
-} from '../../foundation/approvals/index.ts'
+import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
+import { approvalCopy } from '../../foundation/approvals/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Button, type ButtonProps } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
@@ -19,9 +14,10 @@ import {
   DropdownMenuTrigger,
 } from '../../foundation/kit/popups/dropdown-menu.tsx'
 import { TruncateStart } from '../../foundation/kit/truncate-start.tsx'
-import { returnToMessageField } from '../../foundation/message-field.ts'
-import { DisclosureButton, useDisclosure } from '../disclosure/disclosure.tsx'
+import { DisclosureButton } from '../disclosure/disclosure.tsx'
 import { ApprovalActionDetail, ApprovalActionPreview } from './action-views.tsx'
+import { useAnswer } from './use-answer.ts'
+import { useDetails } from './use-details.ts'
 import { useQuietWindow } from './use-quiet-window.ts'
 
 interface ApprovalCardProps {
@@ -39,37 +35,12 @@ interface ApprovalCardProps {
  * button is enabled when its answer can succeed.
  */
 export function ApprovalCard({ approval, cwd, queued, replacesAnother }: ApprovalCardProps) {
-  const { requestId, fingerprint, action, held, destructive, confirmationPhrase, grantOffer, guardian } =
-    approval
+  const { action, held, destructive, confirmationPhrase, grantOffer, guardian } = approval
   const { title, site = '', caution, confirmLabel } = approvalCopy(approval)
-  const runsLater = action.kind === 'fileChange' && action.deferredExecutionPaths.length > 0
-  const details = useDisclosure(
-    destructive || runsLater || action.kind === 'connector' || action.kind === 'browser',
-  )
-  const preview = useRef<HTMLDivElement>(null)
-  // Nobody should allow a command of which they see only the beginning, or not that it runs in another folder.
-  useLayoutEffect(() => {
-    const line = preview.current
-    if (action.kind !== 'command' || !line) return
-    const isWhole = line.scrollWidth <= line.clientWidth && !action.command.text.includes('\n')
-    if (!isWhole || action.cwd.text !== cwd) details.setOpen(true)
-  }, [action, cwd, details.setOpen])
+  const details = useDetails(approval, cwd)
   const isQuiet = useQuietWindow(approval.acceptDecisionsAfter, replacesAnother)
   const [typed, setTyped] = useState('')
-  const [refusal, setRefusal] = useState<string>()
-  const {
-    mutate: answer,
-    isPending,
-    error,
-  } = useMutation({
-    mutationFn: (decision: ApprovalResponse['decision']) =>
-      respondToApproval(requestId, fingerprint, decision, typed),
-    onSuccess({ accepted, reason }) {
-      setRefusal(accepted ? undefined : reason || APPROVAL_REFUSED_FALLBACK)
-      // The card is about to go.
-      if (accepted) returnToMessageField()
-    },
-  })
+  const { answer, isPending, failure } = useAnswer(approval, typed)
   const canAllow = !isQuiet && !isPending && (!destructive || typed === confirmationPhrase)
 
   return (
@@ -97,7 +68,7 @@ export function ApprovalCard({ approval, cwd, queued, replacesAnother }: Approva
       </div>
       {/* Open, the details show the whole command. */}
       {!(details.open && action.kind === 'command') && (
-        <ApprovalActionPreview ref={preview} action={action} />
+        <ApprovalActionPreview ref={details.preview} action={action} />
       )}
       {destructive && confirmationPhrase && (
         <Confirmation phrase={confirmationPhrase} typed={typed} onType={setTyped} />
@@ -142,8 +113,11 @@ export function ApprovalCard({ approval, cwd, queued, replacesAnother }: Approva
         )}
         {details.open && <ApprovalActionDetail action={action} />}
       </div>
-      <Failure text={refusal} />
-      <Failure text={error?.message} />
+      {failure && (
+        <p role="alert" className="wrap-anywhere select-text text-destructive text-ui">
+          {failure}
+        </p>
+      )}
     </section>
   )
 }
@@ -204,14 +178,5 @@ function MoreOptions({ disabled, onHold }: { disabled: boolean; onHold: () => vo
         </DropdownMenuItem>
       </DropdownMenuContent>
     </DropdownMenu>
-  )
-}
-
-function Failure({ text }: { text?: string }) {
-  if (!text) return null
-  return (
-    <p role="alert" className="wrap-anywhere select-text text-destructive text-ui">
-      {text}
-    </p>
   )
 }

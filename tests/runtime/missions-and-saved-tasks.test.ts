@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { addMissionSpend, missionRunForConversation } from '../../src/main/db/index.ts'
 import type { MissionCheckpoint } from '../../src/shared/tasks/missions.ts'
+import { fails } from '../harness/provider/account-service.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import { pause, startRuntime } from '../harness/runtime.ts'
 
@@ -291,4 +292,28 @@ test("a Mission's clock stops when the only child that runs is deleted", async (
   const before = await workTime()
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
   expect(await workTime()).toBe(before)
+})
+
+test('a person who is away is told how the work ended, once, and nothing of what goes on', async () => {
+  const orvo = await startRuntime()
+  const told = () =>
+    orvo.platform.calls.flatMap(([name, notice]) =>
+      name === 'notices.show' ? [(notice as { title: string }).title] : [],
+    )
+  const task = await orvo.createTask({ mission })
+  orvo.service.model(...segment('continue', ['the rest']), ...segment('complete'))
+  await task.send('Do it all')
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed', segments: 2 } })
+  await expect.poll(told).toEqual(['Orvo finished'])
+
+  const failing = await orvo.createTask()
+  orvo.service.model(fails(529, 'Overloaded.'))
+  await failing.send('Work')
+  await expect.poll(told).toEqual(['Orvo finished', 'Orvo could not finish'])
+
+  const asking = await orvo.createTask()
+  await orvo.services.threads.setAttended({ threadId: asking.threadId, attended: false })
+  orvo.service.model([call('shell_command', { cmd: 'touch made' })], [say('It waits.')])
+  await asking.send('Work', { source: 'manager' })
+  await expect.poll(told).toEqual(['Orvo finished', 'Orvo could not finish', 'Orvo needs you'])
 })

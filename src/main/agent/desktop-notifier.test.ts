@@ -38,12 +38,12 @@ async function start() {
 
 test('a question is always shown, an end only to a person who is away', async () => {
   const { notifier, window, preferences, notices } = await start()
-  notifier.turnCompleted('task', 'Tidy up')
+  notifier.turnCompleted('task', 'Tidy up', 'finished')
   notifier.approvalRequested('task', 'run rm a')
   window.focused = false
-  notifier.turnCompleted('task', 'Tidy up')
+  notifier.turnCompleted('task', 'Tidy up', 'finished')
   Object.assign(preferences, { approvalRequested: false, turnCompleted: false })
-  notifier.turnCompleted('task', 'Tidy up')
+  notifier.turnCompleted('task', 'Tidy up', 'finished')
   notifier.approvalRequested('task', 'run rm a')
   expect(notices()).toMatchObject([
     { title: 'Orvo needs an answer', body: 'run rm a', silent: true },

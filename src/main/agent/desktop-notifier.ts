@@ -10,7 +10,9 @@ export interface DesktopNotifierOptions {
   window: () => Window | undefined
 }
 
-/** Tells the person outside the window that a task needs them or has finished. */
+const ENDINGS = { finished: 'finished', failed: 'could not finish', waiting: 'needs you' }
+
+/** Tells the person outside the window that a task needs them or has ended its work. */
 export class DesktopNotifier {
   readonly #options: DesktopNotifierOptions
   #waiting = 0
@@ -31,9 +33,9 @@ export class DesktopNotifier {
     this.#notify(`${BRAND.name} needs an answer`, summary, conversationId)
   }
 
-  turnCompleted(conversationId: string | undefined, title: string): void {
+  turnCompleted(conversationId: string | undefined, title: string, ending: keyof typeof ENDINGS): void {
     if (!this.#options.preferences().turnCompleted || !this.away) return
-    this.#notify(`${BRAND.name} finished`, title, conversationId)
+    this.#notify(`${BRAND.name} ${ENDINGS[ending]}`, title, conversationId)
   }
 
   /** How many tasks wait for the person. */

@@ -65,6 +65,11 @@ export class Approvals {
     return this.#cards.all().some(card => !card.held)
   }
 
+  /** Whether the thread has asked for something that the person has not answered yet. */
+  hasOpenCards(threadId: string): boolean {
+    return this.#cards.all().some(card => card.threadId === threadId)
+  }
+
   /** Brings back what earlier runs left waiting. */
   hydrateApprovalContexts(): void {
     // The others need no context: a thread without one counts as attended.

@@ -1,14 +1,14 @@
 import type { TurnStatus } from '../../../shared/daemon/threads.ts'
-import type { ApprovalsService } from '../../../shared/ipc/services.ts'
 import type { TaskOutcome } from '../../../shared/tasks/tasks.ts'
 import { missionRunForConversation, threadForConversation } from '../../db/index.ts'
+import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { displayTurn } from '../events/display-turn.ts'
 import type { ExecutionSources } from './execution-state.ts'
 
 export interface OutcomeSources extends ExecutionSources {
   link: Pick<DaemonLink, 'request'>
-  approvals: Pick<ApprovalsService, 'pending'>
+  approvals: Pick<Approvals, 'hasOpenCards'>
 }
 
 const OUTCOMES: Record<TurnStatus, TaskOutcome> = {
@@ -19,25 +19,30 @@ const OUTCOMES: Record<TurnStatus, TaskOutcome> = {
   interrupted: 'stopped',
 }
 
+/** Whether the task needs the person: for an answer, for a sign-in in its browser, or because its Mission is stuck. */
+export const needsPerson = (
+  { db, threads, approvals }: Omit<OutcomeSources, 'link'>,
+  { conversationId, threadId }: { conversationId: string; threadId: string },
+): boolean =>
+  threads.marksOf(threadId).awaitsHandBack ||
+  approvals.hasOpenCards(threadId) ||
+  missionRunForConversation(db, conversationId)?.state === 'needs_you'
+
 /**
  * What has come of a task's latest turn, and why if it ended badly. The daemon's log and the open cards are asked, not
  * the status in memory, which knows nothing of earlier launches. Of a task that nobody can tell about, nothing is said.
  */
 export async function taskOutcome(
-  { db, link, threads, approvals }: OutcomeSources,
+  sources: OutcomeSources,
   conversationId: string,
 ): Promise<{ outcome?: TaskOutcome; reason?: string }> {
-  const threadId = threadForConversation(db, conversationId)?.id
+  const threadId = threadForConversation(sources.db, conversationId)?.id
   if (!threadId) return {}
   // A log that cannot be read is made anew when the task's next turn starts.
-  const latest = link.request('thread/turns/list', { threadId, limit: 1 }).catch(() => undefined)
+  const latest = sources.link.request('thread/turns/list', { threadId, limit: 1 }).catch(() => undefined)
   const [turn] = (await latest)?.turns ?? []
-  const isAsking =
-    threads.marksOf(threadId).awaitsHandBack ||
-    (await approvals.pending()).some(card => card.threadId === threadId)
   // Also after a turn that ended well: it may have gone on without the action that is held.
-  if (isAsking || missionRunForConversation(db, conversationId)?.state === 'needs_you')
-    return { outcome: 'waiting_for_person' }
+  if (needsPerson(sources, { conversationId, threadId })) return { outcome: 'waiting_for_person' }
   if (!turn) return {}
   const { status, error } = displayTurn(turn)
   return { outcome: OUTCOMES[status], ...(error && { reason: error }) }

@@ -1,10 +1,11 @@
 import { BRAND } from '../../../shared/brand.ts'
 import type { DaemonNotifications } from '../../../shared/daemon/methods.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
-import { isWorking, type ThreadStatus } from '../../../shared/daemon/threads.ts'
+import { isWorking, type ThreadStatus, type TurnRecord } from '../../../shared/daemon/threads.ts'
 import type { CrashReport } from '../../agent/agentd-supervisor.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import {
+  countQueuedTurns,
   type DbHandle,
   deleteMessagesForTurns,
   getConversation,
@@ -14,6 +15,7 @@ import {
 } from '../../db/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { needsPerson } from '../delegation/task-outcome.ts'
 import { attempt } from '../logging.ts'
 import type { ModelAccess } from '../model/model-access.ts'
 import type { ThreadRegistry } from '../tasks/thread-registry.ts'
@@ -128,7 +130,19 @@ export function bindNotifications(options: NotificationOptions): void {
     streams.emit(threadId, { kind: 'turnCompleted', turn: displayTurn(turn) })
     if (!conversationId || link.isStopping) return
     events.raise('turnEnded', { conversationId, threadId, turn })
-    notifier.turnCompleted(conversationId, getConversation(db, conversationId)?.title ?? 'Your task is done.')
+    // After the event, which may have queued the next turn of a Mission.
+    notifyOfEnding(conversationId, turn)
+  }
+
+  function notifyOfEnding(conversationId: string, { threadId, status, endCause }: TurnRecord): void {
+    const isStopped = status === 'interrupted' && !endCause
+    // After a failure the queue waits for the person.
+    const goesOn = status !== 'failed' && countQueuedTurns(db, threadId) > 0
+    if (isStopped || goesOn) return
+    const title = getConversation(db, conversationId)?.title ?? 'Your task is done.'
+    const ending = status === 'failed' ? 'failed' : 'finished'
+    const isNeeded = needsPerson({ db, threads, approvals }, { conversationId, threadId })
+    notifier.turnCompleted(conversationId, title, isNeeded ? 'waiting' : ending)
   }
 
   function onCrash({ interrupted, willRestart }: CrashReport): void {

@@ -61,7 +61,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
 
   const tasks = { db, conversations, defaultWorkspace: paths.workspace }
   const fixtureRepository = devFixtures ? process.env.ORVO_E2E_WORKTREE_REPO : undefined
-  const coordination = { ...tasks, link, threads, approvals: approvals.service, sender, isolatedTasks }
+  const coordination = { ...tasks, link, threads, approvals, sender, isolatedTasks }
   tools.serve(coordinationTools({ ...coordination, fixtureRepository }))
   const scheduler = new SavedTaskScheduler({
     ...tasks,

@@ -3,8 +3,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { button, gate, transcript, write } from '../../tests/harness/page/task-screen.ts'
-import { call, say, think } from '../../tests/harness/provider/model-script.ts'
+import { button, transcript, write } from '../../tests/harness/page/task-screen.ts'
+import { call, pause, say, think } from '../../tests/harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../../tests/harness/ready-orvo.ts'
 
 /** Plays one turn in the task that shows, to its end. `mark` is a word that no other turn has. */
@@ -44,12 +44,12 @@ const approvedCommand: Turn = (orvo, mark) => {
 }
 
 const stoppedAnswer: Turn = async (orvo, mark) => {
-  const { wait, open } = gate()
-  orvo.service.model([say(`Begun ${mark}. `), wait])
+  const { here, release } = pause()
+  orvo.service.model([say(`Begun ${mark}. `), here])
   await write(orvo.page, `Work on ${mark}`)
   await shows(orvo, `Begun ${mark}.`)
   await stop(orvo)
-  open()
+  release()
 }
 
 const stoppedCommand: Turn = async (orvo, mark) => {

@@ -3,9 +3,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { createContextFactory } from '../../src/main/ipc/procedure-context.ts'
 import { appRouter } from '../../src/main/ipc/router/app-router.ts'
 import type { IpcSettings } from '../../src/shared/settings/settings.ts'
-import { say } from '../harness/provider/model-script.ts'
+import { pause, say } from '../harness/provider/model-script.ts'
 import { startReadyOrvo } from '../harness/ready-orvo.ts'
-import { pause, startRuntime } from '../harness/runtime.ts'
+import { startRuntime } from '../harness/runtime.ts'
 
 test.each([
   [undefined, 'Hello, Ada.'],

@@ -132,20 +132,3 @@ export async function startRuntime(db: EntityStores = testDatabases()) {
     },
   }
 }
-
-/** For a step of the model: it stays there, and says so, until the test lets it go on. */
-export function pause() {
-  let arrive = () => {}
-  let release = () => {}
-  const reached = new Promise<void>(resolve => {
-    arrive = resolve
-  })
-  const released = new Promise<void>(resolve => {
-    release = resolve
-  })
-  const here = () => {
-    arrive()
-    return released
-  }
-  return { here, reached, release }
-}

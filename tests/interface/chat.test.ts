@@ -7,7 +7,6 @@ import { flawsOf } from '../harness/page/screen-checks.ts'
 import {
   button,
   dropFiles,
-  gate,
   messageField,
   openNewTask,
   transcript,
@@ -15,7 +14,7 @@ import {
   write,
 } from '../harness/page/task-screen.ts'
 import { fails } from '../harness/provider/account-service.ts'
-import { call, say, search, searchResult } from '../harness/provider/model-script.ts'
+import { call, pause, say, search, searchResult } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
 import { runSql } from '../harness/stored-data.ts'
@@ -87,15 +86,15 @@ test('a message goes once however often Enter is pressed, and what is typed mean
 })
 
 test('"Try again" goes on with the request and its steering, and leaves draft and attachments alone', async () => {
-  const { wait, open } = gate()
-  orvo.service.model([say('I look. '), wait, call('list_dir', { path: '.' })], fails(400, 'No.'), [
+  const { here, release } = pause()
+  orvo.service.model([say('I look. '), here, call('list_dir', { path: '.' })], fails(400, 'No.'), [
     say('Both done.'),
   ])
   await write(page, 'Bake rye')
   await shows('I look.')
   await write(page, 'And spelt')
   await expect.poll(fieldText).toBe('')
-  open()
+  release()
   await button(page, 'Try again').waitFor()
   await messageField(page).fill('For later')
   await attach('later.txt')
@@ -109,8 +108,8 @@ test('"Try again" goes on with the request and its steering, and leaves draft an
 })
 
 test('a message that the full disk refuses says so, and stays in the field', async () => {
-  const { wait, open } = gate()
-  orvo.service.model([say('I begin. '), wait])
+  const { here, release } = pause()
+  orvo.service.model([say('I begin. '), here])
   await write(page, 'Find mills')
   await shows('I begin.')
   const fail = "SELECT RAISE(ABORT, 'database or disk is full')"
@@ -119,13 +118,13 @@ test('a message that the full disk refuses says so, and stays in the field', asy
   await write(page, 'Bake rye')
   await shows('Not sent. The disk is full.')
   expect(await fieldText()).toBe('Bake rye')
-  open()
+  release()
 })
 
 test('a queued message that a stop discards says that it was not sent, and stays above later ones', async () => {
-  const { wait, open } = gate()
-  onTestFinished(open)
-  orvo.service.model([say('I begin. '), wait])
+  const { here, release } = pause()
+  onTestFinished(release)
+  orvo.service.model([say('I begin. '), here])
   await write(page, 'Find mills')
   await shows('I begin.')
   // A message is queued, not steered, only behind another.
@@ -149,9 +148,9 @@ test('a queued message that a stop discards says that it was not sent, and stays
 })
 
 test('a stopped turn is continued, and a suggestion is sent, without touching the draft', async () => {
-  const { wait, open } = gate()
+  const { here, release } = pause()
   orvo.service.model(
-    [say('I begin. '), wait],
+    [say('I begin. '), here],
     [search('s', 'mills'), searchResult('s', 'https://example.com/'), say('Three mills.')],
     [say('They hold.')],
   )
@@ -162,7 +161,7 @@ test('a stopped turn is continued, and a suggestion is sent, without touching th
   expect(await page.locator('[data-role=agent]').textContent()).toBe('I begin.')
   await messageField(page).fill('For later')
   await button(page, 'Continue').click()
-  open()
+  release()
   await button(page, 'Check these sources again').click()
   await answered('They hold.')
   expect(await userMessages(page)).toEqual(['Find mills', 'Find mills', 'Check these sources again'])
@@ -195,13 +194,13 @@ test('an edit of the last message replaces its answer; however it ends, it gives
 })
 
 test('a reload in the middle of an answer doubles none of it', async () => {
-  const { wait, open } = gate()
-  orvo.service.model([say('First half. '), wait, say('Second half.')])
+  const { here, release } = pause()
+  orvo.service.model([say('First half. '), here, say('Second half.')])
   await write(page, 'Tell me')
   await shows('First half.')
   await page.reload()
   await shows('First half.')
-  open()
+  release()
   await answered('Second half.')
   expect((await transcript(page).textContent())?.match(/Tell me|(First|Second) half/g)).toEqual([
     'Tell me',
@@ -211,8 +210,8 @@ test('a reload in the middle of an answer doubles none of it', async () => {
 })
 
 test('what is added to an answer stands in view below it, and the answer stays when the agent takes that up', async () => {
-  const { wait, open } = gate()
-  orvo.service.model([say('A line.\n\n'.repeat(40)), wait], [say('Rye too.')])
+  const { here, release } = pause()
+  orvo.service.model([say('A line.\n\n'.repeat(40)), here], [say('Rye too.')])
   await write(page, 'Report.')
   await transcript(page).getByText('A line.').last().waitFor()
   await write(page, 'Add rye.')
@@ -222,7 +221,7 @@ test('what is added to an answer stands in view below it, and the answer stays w
   const top = async (element: Locator) => (await element.boundingBox())?.y ?? 0
   expect(await top(addition)).toBeGreaterThan(await top(transcript(page)))
   expect(await top(addition)).toBeLessThan(await top(messageField(page)))
-  open()
+  release()
   await answered('Rye too.')
   expect(await transcript(page).innerText()).toMatch(/A line\.\s+Add rye\.\s+Worked for \d+s\s+Rye too\./)
 })

@@ -8,15 +8,8 @@ import { TRANSCRIPTION_ORIGIN } from '../../src/shared/brand.ts'
 import { browserWithFlag, standInWorld } from '../harness/outside-world.ts'
 import { goTo, untilReady } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
-import {
-  button,
-  gate,
-  messageField,
-  openNewTask,
-  transcript,
-  userMessages,
-} from '../harness/page/task-screen.ts'
-import { say } from '../harness/provider/model-script.ts'
+import { button, messageField, openNewTask, transcript, userMessages } from '../harness/page/task-screen.ts'
+import { pause, say } from '../harness/provider/model-script.ts'
 import { type ReadyOrvo, startReadyOrvo } from '../harness/ready-orvo.ts'
 import { tempFolder } from '../harness/temp-folder.ts'
 
@@ -106,9 +99,9 @@ test('a recording that reaches five minutes ends by itself, for review', async (
 })
 
 test('a cancelled transcription never reaches the field', async () => {
-  const late = gate()
+  const late = pause()
   heard.push(
-    () => late.wait().then(() => 'too late'),
+    () => late.here().then(() => 'too late'),
     () => 'rye',
   )
   await speak()
@@ -116,7 +109,7 @@ test('a cancelled transcription never reaches the field', async () => {
   await expect.poll(() => heard.length).toBe(1)
   await page.keyboard.press('Escape')
   await speak()
-  late.open()
+  late.release()
   await button(page, 'Transcribe for review').click()
   await expect.poll(fieldText).toBe('Bake rye')
 })

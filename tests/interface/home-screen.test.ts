@@ -9,13 +9,12 @@ import {
   answerFileDialog,
   button,
   dropFiles,
-  gate,
   messageField,
   transcript,
   userMessages,
   write,
 } from '../harness/page/task-screen.ts'
-import { say } from '../harness/provider/model-script.ts'
+import { pause, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
 
@@ -160,8 +159,8 @@ test('limits make the task a mission; a stored limit that is not offered reads a
   await choose('Spend limit', '$20.00')
   await messageField(page).fill('Plan the spring')
   expect(await flawsOf(page, { fixedNames: ['Choose a folder'] })).toEqual([])
-  const { wait, open } = gate()
-  orvo.service.model([wait])
+  const { here, release } = pause()
+  orvo.service.model([here])
   await button(page, 'Start Mission').click()
   expect((await shownTask()).mission).toMatchObject({
     spendCapMicroUsd: 20_000_000,
@@ -172,7 +171,7 @@ test('limits make the task a mission; a stored limit that is not offered reads a
   await expect.poll(() => JSON.stringify(orvo.service.asked.at(-1))).toContain('Plan the spring')
   await button(page, 'Stop this task').click()
   await page.getByPlaceholder('Send another message…').waitFor()
-  open()
+  release()
 })
 
 test('a start in a folder that is gone keeps the text and can be tried again', async () => {

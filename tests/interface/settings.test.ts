@@ -9,8 +9,8 @@ import { successorIn } from '../harness/orvo.ts'
 import { standInWorld } from '../harness/outside-world.ts'
 import { goTo, routeOf, setWindowSize } from '../harness/page/interface.ts'
 import { collectPageErrors, flawsOf } from '../harness/page/screen-checks.ts'
-import { answerFileDialog, button, gate } from '../harness/page/task-screen.ts'
-import { say } from '../harness/provider/model-script.ts'
+import { answerFileDialog, button } from '../harness/page/task-screen.ts'
+import { pause, say } from '../harness/provider/model-script.ts'
 import { type ReadyOptions, startReadyOrvo } from '../harness/ready-orvo.ts'
 import { breakSettingsFile } from '../harness/stored-data.ts'
 
@@ -119,8 +119,8 @@ test('the data is exported, and deleting it all starts the first run again; a ru
   const { home, env } = standInWorld()
   const orvo = await openSettings({ home, env })
   const { page } = orvo
-  const answer = gate()
-  orvo.service.model([answer.wait, say('Forty-two.')])
+  const answer = pause()
+  orvo.service.model([answer.here, say('Forty-two.')])
   const task = await orvo.createTask()
   await orvo.send(task.id, 'How many?')
 
@@ -140,7 +140,7 @@ test('the data is exported, and deleting it all starts the first run again; a ru
   await dialog.getByText('A task is running. Stop it first, then delete everything.').waitFor()
   expect(await flawsOf(page)).toEqual([])
   await button(page, 'Cancel').click()
-  answer.open()
+  answer.release()
   await orvo.settled(task.id)
 
   await button(page, 'Export…').click()

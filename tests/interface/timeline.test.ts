@@ -6,8 +6,8 @@ import type { NewConversation } from '../../src/shared/ipc/services.ts'
 import type { SavedTaskSummary } from '../../src/shared/tasks/tasks.ts'
 import { goTo, routeOf, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
-import { gate, openNewTask, write } from '../harness/page/task-screen.ts'
-import { call, type Step, say } from '../harness/provider/model-script.ts'
+import { openNewTask, write } from '../harness/page/task-screen.ts'
+import { call, pause, type Step, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
 
@@ -34,9 +34,9 @@ async function start(steps: Step[], task: Partial<NewConversation> = {}): Promis
 }
 
 test("a model's answer is drawn as Markdown while it grows, with its newest words in view", async () => {
-  const [more, rest] = [gate(), gate()]
+  const [more, rest] = [pause(), pause()]
   const paragraphs = Array.from({ length: 30 }, (_, index) => `Paragraph ${index}\n\n`).join('')
-  await start([[say(`${paragraphs}The **newest`), more.wait, say('** words'), rest.wait, say('.')]])
+  await start([[say(`${paragraphs}The **newest`), more.here, say('** words'), rest.here, say('.')]])
 
   const newest = page.getByText('newest', { exact: true })
   await expect
@@ -48,24 +48,24 @@ test("a model's answer is drawn as Markdown while it grows, with its newest word
     )
     .toBe(true)
   // It stands only while the text grows.
-  await Promise.all([page.getByText('Writing…').waitFor(), more.open()])
-  rest.open()
+  await Promise.all([page.getByText('Writing…').waitFor(), more.release()])
+  rest.release()
   await expect.poll(() => answer().textContent()).toMatch(/Paragraph 29The newest words\.$/)
 })
 
 test('an answer that came with the last tool call stands where it was written, also after a reload', async () => {
-  const { wait, open } = gate()
+  const { here, release } = pause()
   const fact = { summary: 'Likes rye', provenance: 'user_statement' }
   const id = await start([
     [call('list_dir', { path: '.' })],
     [call('read_file', { path: 'menu.txt' })],
     [say('Rye it is.'), call('memory_commit', fact)],
-    [wait],
+    [here],
   ])
   await page.getByText('Remembered').waitFor()
   const place = () => answer().getByText('Rye it is.').boundingBox()
   const written = await place()
-  open()
+  release()
   await orvo.settled(id)
   await button(/^Worked for .* 3 steps$/).waitFor()
   expect(await place()).toEqual(written)
@@ -76,16 +76,16 @@ test('an answer that came with the last tool call stands where it was written, a
 })
 
 test('a long answer stays where it is read while the steps above it fold', async () => {
-  const { wait, open } = gate()
+  const { here, release } = pause()
   const { id } = await openNewTask(orvo)
   const steps = Array.from({ length: 8 }, () => call('list_dir', { path: '.' }))
-  orvo.service.model(steps, [say(`First line.\n\n${'A line.\n\n'.repeat(40)}`), wait, say('Last line.')])
+  orvo.service.model(steps, [say(`First line.\n\n${'A line.\n\n'.repeat(40)}`), here, say('Last line.')])
   await write(page, 'Look around.')
   const place = async () => Math.round((await answer().getByText('First line.').boundingBox())?.y ?? 0)
   await answer().getByText('A line.').last().waitFor()
   await untilStill(page)
   const written = await place()
-  open()
+  release()
   await orvo.settled(id)
   await page.getByRole('button', { name: /^Worked for .* 8 steps$/, expanded: false }).waitFor()
   await untilStill(page)

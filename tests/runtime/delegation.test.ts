@@ -5,8 +5,8 @@ import { writeReceipt } from '../../src/main/runtime/worktrees/receipts.ts'
 import { git, makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
 import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
 import { fails } from '../harness/provider/account-service.ts'
-import { call, say } from '../harness/provider/model-script.ts'
-import { pause, startRuntime } from '../harness/runtime.ts'
+import { call, pause, say } from '../harness/provider/model-script.ts'
+import { startRuntime } from '../harness/runtime.ts'
 
 async function startWithLeader({ webEnabled = true } = {}) {
   const orvo = await startRuntime()

@@ -3,8 +3,8 @@ import { expect, test, vi } from 'vitest'
 import { addMissionSpend, missionRunForConversation } from '../../src/main/db/index.ts'
 import type { MissionCheckpoint } from '../../src/shared/tasks/missions.ts'
 import { fails } from '../harness/provider/account-service.ts'
-import { call, say } from '../harness/provider/model-script.ts'
-import { pause, startRuntime } from '../harness/runtime.ts'
+import { call, pause, say } from '../harness/provider/model-script.ts'
+import { startRuntime } from '../harness/runtime.ts'
 
 const mission = { spendCapMicroUsd: 100_000_000, activeTimeLimitMs: 600_000 }
 

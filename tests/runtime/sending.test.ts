@@ -5,8 +5,8 @@ import { expect, test } from 'vitest'
 import { enqueueQueuedTurn } from '../../src/main/db/index.ts'
 import { messageText } from '../../src/shared/tasks/message-parts.ts'
 import { fails } from '../harness/provider/account-service.ts'
-import { call, say } from '../harness/provider/model-script.ts'
-import { pause, startRuntime } from '../harness/runtime.ts'
+import { call, pause, say } from '../harness/provider/model-script.ts'
+import { startRuntime } from '../harness/runtime.ts'
 
 const lastAsked = ({ asked }: { asked: { messages: unknown[] }[] }) =>
   JSON.stringify(asked.at(-1)?.messages.at(-1))

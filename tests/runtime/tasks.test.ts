@@ -6,8 +6,8 @@ import { testDatabases } from '../../src/main/db/databases.fixture.ts'
 import type { ExecutionConfig } from '../../src/shared/daemon/threads.ts'
 import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
 import { fails } from '../harness/provider/account-service.ts'
-import { say } from '../harness/provider/model-script.ts'
-import { pause, startRuntime } from '../harness/runtime.ts'
+import { pause, say } from '../harness/provider/model-script.ts'
+import { startRuntime } from '../harness/runtime.ts'
 
 const ALL = { projectId: null, includeArchived: false, limit: 50, cursor: null }
 

@@ -48,12 +48,3 @@ export async function answerFileDialog(orvo: ReadyOrvo, path: string): Promise<v
   await dialog.keyboard.press('Enter').catch(() => {})
   await closed
 }
-
-/** Holds up an answer of the stand-in provider: put `wait` into its step, and call `open` to let it go on. */
-export function gate(): { wait: () => Promise<void>; open: () => void } {
-  let open = () => {}
-  const opened = new Promise<void>(resolve => {
-    open = resolve
-  })
-  return { wait: () => opened, open }
-}

@@ -43,6 +43,26 @@ export const fails = (message: string, status?: number) => () => {
   throw new ModelStreamError(message, status)
 }
 
+/**
+ * Holds up an answer: put `here` into its step, and call `release` to let it go on. `reached` tells that it has come so
+ * far.
+ */
+export function pause() {
+  let arrive = () => {}
+  let release = () => {}
+  const reached = new Promise<void>(resolve => {
+    arrive = resolve
+  })
+  const released = new Promise<void>(resolve => {
+    release = resolve
+  })
+  const here = () => {
+    arrive()
+    return released
+  }
+  return { here, reached, release }
+}
+
 /** The step as the provider streams it: text comes word by word, and all of it before the reason to stop. */
 export async function* streamStep(step: Step): AsyncGenerator<object> {
   const usage = { input_tokens: 100, output_tokens: 1 }

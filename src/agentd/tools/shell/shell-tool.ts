@@ -1,7 +1,6 @@
 import type { CommandExecutionItem, SandboxDecision } from '../../../shared/daemon/thread-items.ts'
 import { now } from '../../../shared/identifiers.ts'
 import { refusalOf } from '../../approval/refusal.ts'
-import { boundUtf8 } from '../../bound-utf8.ts'
 import type { Authorize, ThreadStore, ToolCall, ToolResult } from '../../contracts.ts'
 import { interceptHeredocPatch } from '../../editing/heredoc-patch.ts'
 import type { ApplyPatchArgs } from '../../editing/patch-tool.ts'
@@ -9,18 +8,11 @@ import { classifyCall } from '../../safety/classifier.ts'
 import { toolContext } from '../../safety/tool-context.ts'
 import { beginItem, newItem, startItem } from '../../threads/timeline.ts'
 import type { RunCommand } from './command-runner.ts'
+import { liveOutput } from './live-output.ts'
 import { type PreparedCommand, prepareShellCommand, type ShellCommandArgs } from './shell-command.ts'
 
 /** What a mission keeps free before its turn must end, to report where it stands. */
 const MISSION_CHECKPOINT_RESERVE_MS = 60_000
-
-/** Of each stream, this much stays on the item. */
-const ITEM_TAIL_BYTES = 256 * 1024
-
-/** How much output of one command is shown as it arrives; the end of the rest comes with the finished item. */
-const LIVE_OUTPUT_BYTES = 4 * 1024 * 1024
-/** Charged for each delta on top of its text, since a command can write byte by byte. */
-const DELTA_BYTES = 256
 
 export interface ShellServices {
   store: ThreadStore
@@ -108,32 +100,19 @@ export function shellTool(
       )
     }
 
-    const stdout = outputTail()
-    const stderr = outputTail()
+    const output = liveOutput(store, threadId, item.id)
     startItem(store, state, {
       ...item,
       decision,
       status: 'running',
       // Worked out when somebody looks: a command may write thousands of small pieces.
       get stdoutTail() {
-        return stdout.text()
+        return output.stdoutTail()
       },
       get stderrTail() {
-        return stderr.text()
+        return output.stderrTail()
       },
     })
-    let shown = 0
-    const show = (stream: 'stdout' | 'stderr', tail: OutputTail) => (chunk: string) => {
-      tail.push(chunk)
-      shown += Buffer.byteLength(chunk) + DELTA_BYTES
-      if (shown > LIVE_OUTPUT_BYTES) return
-      store.publish(threadId, 'item/commandExecution/outputDelta', {
-        threadId,
-        itemId: item.id,
-        stream,
-        chunk,
-      })
-    }
     const { success, text, spawn } = await run(
       { ...prepared, timeoutMs },
       {
@@ -141,15 +120,15 @@ export function shellTool(
         sandbox: { ...config.sandbox, writableRoots },
         readOnly: classification.rung === 0,
         signal,
-        onStdout: show('stdout', stdout),
-        onStderr: show('stderr', stderr),
+        onStdout: output.onStdout,
+        onStderr: output.onStderr,
       },
     )
     finish({
       status: success ? 'completed' : signal.aborted ? 'interrupted' : 'failed',
       decision,
-      stdoutTail: stdout.text(),
-      stderrTail: stderr.text(),
+      stdoutTail: output.stdoutTail(),
+      stderrTail: output.stderrTail(),
       resultSummary: text,
       ...(spawn ? { sandbox: spawn.decision, durationMs: spawn.durationMs } : elapsed()),
       ...(typeof spawn?.exitCode === 'number' && { exitCode: spawn.exitCode }),
@@ -172,21 +151,4 @@ const pendingDecision = ({ wantsNetwork }: PreparedCommand, writableRoots: strin
 function mostTimeFor({ state, timeLeft }: ToolCall<unknown>): number {
   if (!state.config.mission || !timeLeft) return Number.POSITIVE_INFINITY
   return Math.floor(timeLeft() - MISSION_CHECKPOINT_RESERVE_MS)
-}
-
-interface OutputTail {
-  push(chunk: string): void
-  text(): string
-}
-
-function outputTail(): OutputTail {
-  let kept = ''
-  return {
-    push(chunk) {
-      kept += chunk
-      // Trimmed only at twice the limit, since each trim copies the whole text.
-      if (kept.length > 2 * ITEM_TAIL_BYTES) kept = boundUtf8(kept, ITEM_TAIL_BYTES)
-    },
-    text: () => boundUtf8(kept, ITEM_TAIL_BYTES),
-  }
 }

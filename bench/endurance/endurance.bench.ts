@@ -120,7 +120,7 @@ async function idleShare(): Promise<number> {
 async function attachProbes(): Promise<() => Promise<Record<string, number>>> {
   const daemonPid = processesAt(home).find(({ command }) => command.includes('Agent Runtime'))?.pid
   if (!daemonPid) throw new Error('The daemon does not run.')
-  // The daemon takes no options from the environment; this signal opens its inspector, on port 9229.
+  // The daemon takes no options from the environment; this signal opens its inspector.
   process.kill(daemonPid, 'SIGUSR1')
   const daemonLog = join(orvo.root, 'logs/agentd.log')
   const main = await inspect(orvo.printed)

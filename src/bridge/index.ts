@@ -59,7 +59,8 @@ const api: PageBridge = {
   attachments: {
     async importDroppedFiles(conversationId, files) {
       if (!Array.isArray(files) || files.length === 0) return []
-      if (files.length > MAX_DROPPED_FILES) throw new Error('Add no more than 32 files at once.')
+      if (files.length > MAX_DROPPED_FILES)
+        throw new Error(`Add no more than ${MAX_DROPPED_FILES} files at once.`)
       const paths = await Promise.all(files.map(file => bridge.pathOf(file)))
       if (paths.includes('')) {
         throw new Error('That item could not be read from your Mac. Drag files from Finder and try again.')

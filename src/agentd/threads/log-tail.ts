@@ -2,7 +2,7 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { isWorking, type ThreadStatus } from '../../shared/daemon/threads.ts'
 import { parseRecord, recordOf } from '../lenient-json.ts'
 
-/** One for all logs: thousands of them would leave the daemon larger for good. */
+/** One buffer for all logs: thousands of buffers would leave the daemon larger for good. */
 const tail = Buffer.alloc(2048)
 
 /**

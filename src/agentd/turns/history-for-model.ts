@@ -21,9 +21,9 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
 }
 
 /**
- * Leaves out what the provider may have refused at the end of a turn: of the files that it had not answered yet the one
- * that it names, or all; when there were none and it names a message or the size of the whole, those of all earlier
- * ones. A thought is refused when something before it has changed.
+ * Leaves out what may have made the provider refuse a turn's last request. If that brought new files, it is the one that
+ * the error names, or else all of them. If it brought none, but the error names a message or the size of the whole, it is
+ * all files of earlier requests. All thoughts go as well: one is refused when something before it has changed.
  */
 function withoutFault(
   before: ProviderMessage[],

@@ -77,7 +77,8 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
     ending = { status: 'completed', usage }
   } catch (error) {
     const isMission = state.config.mission !== undefined
-    // The main process then keeps the card, and its answer brings the task back.
+    // Out of time while a card is open, the turn ends as held: the main process keeps the card, whose answer brings the
+    // task back.
     const failure = timedOut && running.awaitsPerson ? new ApprovalEndedTurn('approval_held') : error
     ending = badEnding(failure, { interrupted: interrupted.aborted, timedOut, isMission })
   }

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import type { RequestBody } from './provider-rules.ts'
 
-/** Of a mark, the provider looks at so many blocks before it for something that it has cached. */
+/** From each mark the provider looks back over so many blocks for a beginning that it has cached. */
 const LOOK_BACK = 20
 /** It caches nothing shorter. */
 const MIN_TOKENS = 4096
-/** Of a conversation that is longer, it leaves out all tool results but the newest, before it looks into its cache. */
+/** In a longer conversation it leaves out all tool results but the newest before it looks into its cache. */
 const CLEAR_FROM_TOKENS = 100_000
 const KEPT_RESULTS = 3
 

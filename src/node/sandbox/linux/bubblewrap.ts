@@ -60,7 +60,8 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     args: ['--ignore-signal=TERM', BWRAP, '--args', '3', '--', ...command],
     inputs: [
       Buffer.from(options.map(option => `${option}\0`).join(''), 'latin1'),
-      // The search for credentials also finds the sockets that have to be masked.
+      // A command may use sockets of its own: other programs' in the workspace are masked, since the search for
+      // credentials finds them too. Our git goes without that search, and so without sockets.
       syscallFilter({ localSockets: !policy.allowUnrestrictedNetwork && policy.program === 'command' }),
     ],
   }

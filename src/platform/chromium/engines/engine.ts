@@ -90,8 +90,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     // What `--disk-cache-dir` does not cover (shaders, fonts) stays beside the profiles, where a purge finds it.
     XDG_CACHE_HOME: join(dirname(profile), '.cache'),
     ...utf8Locale(options.env),
-    // Until then the engine fills its window with the colour of the desktop's theme. Where no settings portal tells
-    // better, it also takes the desktop for a dark one, until the next start.
+    // Until the page has painted, the engine fills its window with the colour of the desktop's theme. Where no settings
+    // portal tells better, it also takes the desktop for a dark one, until the next start.
     ...(options.colorScheme === 'dark' && { GTK_THEME: 'Adwaita:dark' }),
   })
   const caches = cachesOf(profile)

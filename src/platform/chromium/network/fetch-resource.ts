@@ -29,7 +29,7 @@ export async function fetchResource(running: GuardedEngine, url: string, limits:
 /** SameSite cookies go only with a request from the site's own page. */
 async function fetchFromOwnPage(page: EnginePage, url: string, limits: Limits): Promise<Response> {
   const request = JSON.stringify({ url, ...limits })
-  // The page ends the request at the limit. It is not given ours, as that would interrupt a page that is merely busy.
+  // The request itself ends at the time limit. `run` is not given that, as it would interrupt a page that is merely busy.
   const answer = page.run(`new Promise(respond => { const request = ${request}; ${script} })`)
   const { base64, ...head } = (await answer) as Omit<Response, 'body'> & { base64: string | null }
   return { ...head, body: base64 === null ? null : Buffer.from(base64, 'base64') }

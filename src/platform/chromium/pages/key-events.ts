@@ -43,14 +43,17 @@ export function editingCommands(key: string, modifiers: readonly Modifier[]): st
   return command ? [command] : []
 }
 
-/** Long before the page was there, which its events tell as the time 0. By that a frame knows a caller's key from the person's. */
-const PAST = 1
+/**
+ * A moment before the page was there. Its events then have the time 0, by which a frame tells a key that a caller presses
+ * from one of the person's (`refuse-foreign-keys.ts`).
+ */
+const BEFORE_PAGE = 1
 
 /** The two events of one stroke, as a keyboard would give them. */
 export function keyStroke(name: string, modifiers: readonly Modifier[]): [KeyEvent, KeyEvent] {
   const { text, ...key } = keyNamed(name === ' ' ? 'Space' : name, modifiers.includes('shift'))
   // No `nativeVirtualKeyCode`: with one, the engine takes a key that the page leaves alone for its own shortcut.
-  const stroke = { ...key, modifiers: modifierBits(modifiers), timestamp: PAST }
+  const stroke = { ...key, modifiers: modifierBits(modifiers), timestamp: BEFORE_PAGE }
   // A chord types nothing.
   const types = text !== undefined && !modifiers.some(modifier => modifier !== 'shift')
   const down: KeyEvent = types

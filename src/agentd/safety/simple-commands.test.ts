@@ -17,6 +17,8 @@ test.each([
   ['cat <<A.B && su\nlogin\nA-B', ['cat', 'su']],
   ["echo '<<A'\nsu\nA", ['echo', 'su', 'A']],
   ['cat <<< login; ls 2>&1', ['cat', 'ls']],
+  ["# Don't open it\nsu # it's not open\nls", ['su', 'ls']],
+  ["ls a#b; echo '\n# c'; su \\ #; at \\;#; su", ['ls', 'echo', 'su', 'at', 'su']],
   ['env', ['env']],
   ['', []],
 ])('%j starts %j', (commandLine, programs) => {

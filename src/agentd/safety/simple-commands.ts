@@ -40,7 +40,7 @@ export function simpleCommands(commandLine: string): SimpleCommand[] {
     writes = []
   }
 
-  for (const { text, isOperator } of readTokens(withoutHereDocuments(commandLine))) {
+  for (const { text, isOperator } of readTokens(withoutCommentsAndHereDocuments(commandLine))) {
     if (isOperator && /[<>]/.test(text)) {
       redirection += text
     } else if (isOperator) {
@@ -86,22 +86,26 @@ function fromProgram(words: readonly string[]): readonly string[] {
   return at === -1 ? words : words.slice(at)
 }
 
-/** Quoted texts are matched as well, since a "<<" in them begins nothing. */
-const HERE_DOCUMENT = /'[^']*'|"(?:[^"\\]|\\.)*"|\\.|<<<|<<-?[ \t]*(["']?)([\w.-]+)\1/gs
+/** Quoted texts are matched as well, since a "#" or "<<" in them begins nothing. */
+const COMMENT_OR_HERE_DOCUMENT =
+  /'[^']*'|"(?:[^"\\]|\\.)*"|\\.|(?<![^\s;&|(]|\\.)#[^\n]*|<<<|<<-?[ \t]*(["']?)([\w.-]+)\1/gs
 
-/** A here-document is the input of a program, whatever words it holds. */
-function withoutHereDocuments(commandLine: string): string {
-  if (!commandLine.includes('<<')) return commandLine
-  const start = new RegExp(HERE_DOCUMENT)
+/** A comment starts nothing, and a here-document is the input of a program, whatever words they hold. */
+function withoutCommentsAndHereDocuments(commandLine: string): string {
+  if (!/#|<</.test(commandLine)) return commandLine
+  const start = new RegExp(COMMENT_OR_HERE_DOCUMENT)
   let kept = ''
   let from = 0
   for (let found = start.exec(commandLine); found; found = start.exec(commandLine)) {
-    const delimiter = found[2]
+    const [text, , delimiter] = found
+    if (!text.startsWith('#') && delimiter === undefined) continue
+    kept += commandLine.slice(from, found.index)
+    from = start.lastIndex
     if (delimiter === undefined) continue
     const end = new RegExp(`\\n\\t*${delimiter.replaceAll('.', '\\.')}(?=\\n|$)`, 'g')
-    end.lastIndex = commandLine.indexOf('\n', start.lastIndex)
+    end.lastIndex = commandLine.indexOf('\n', from)
     if (end.lastIndex === -1) break
-    kept += commandLine.slice(from, found.index) + commandLine.slice(start.lastIndex, end.lastIndex)
+    kept += commandLine.slice(from, end.lastIndex)
     from = end.test(commandLine) ? end.lastIndex : commandLine.length
     start.lastIndex = from
   }

@@ -160,6 +160,8 @@ test.each([
   ['notes.MD', 'markdown', 'notes.MD'],
   ['../data.txt', 'csv', '.._data.csv'],
   ['readme', 'text', 'readme.text'],
+  ['Plan 27.12.2026', 'markdown', 'Plan 27.12.2026.md'],
+  ['For Dr. Ada', 'markdown', 'For Dr. Ada.md'],
   ['😀'.repeat(200), 'mermaid', expect.stringMatching(/^😀+\.mmd$/u)],
 ] as const)('%s as %s gets a name that a file can have', async (requested, format, name) => {
   const { store, text } = setUp()

@@ -28,13 +28,16 @@ export function safeName(name: string): string {
   return ['', '.', '..'].includes(cleaned) ? 'artifact' : fitFileName(cleaned)
 }
 
+/** No extension is "2026" in "Plan 27.12.2026", nor " Ada" in "For Dr. Ada". */
+const EXTENSION = /(?<=.)\.(?:[a-z]\w*)?$/i
+
 /** The name that the agent asked for, with the format's extension in place of any other. */
 export function generatedFileName(requested: string, format: ArtifactFormat): string {
   const extension = `.${EXTENSIONS[format] ?? format}`
   const name = safeName(requested.trim())
   return name.toLowerCase().endsWith(extension)
     ? name
-    : fitFileName(stemOf(name).trim() || 'artifact', extension)
+    : fitFileName(name.replace(EXTENSION, '').trim() || 'artifact', extension)
 }
 
 export const stemOf = (name: string): string => name.slice(0, name.length - extname(name).length)

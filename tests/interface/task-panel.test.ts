@@ -4,7 +4,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
-import { setWindowSize } from '../harness/page/interface.ts'
+import { goTo, setWindowSize } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import {
   answerFileDialog,
@@ -152,6 +152,13 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   const copy = join(orvo.workspace, 'copy.json')
   await answerFileDialog(orvo, copy)
   await expect.poll(() => readFileSync(copy, 'utf8')).toBe('{"rye":8}')
+
+  await goTo(page, '/files')
+  await page
+    .getByRole('button', { name: /Notes on the flour mills/ })
+    .first()
+    .click()
+  await page.getByRole('region', { name: 'Notes on the flour mills.text preview' }).waitFor()
 })
 
 test('the slides of a deck are turned one by one, although several fit into the panel', async () => {

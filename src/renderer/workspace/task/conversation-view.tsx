@@ -1,4 +1,5 @@
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
+import { useLocation } from 'react-router'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { makeConversationSource } from '../../conversation/stream/conversation-source.ts'
 import { useThreadStream } from '../../conversation/stream/use-thread-stream.ts'
@@ -30,7 +31,10 @@ export function ConversationView(props: ConversationViewProps) {
   const [reconnecting, setReconnecting] = useState(false)
   const source = useMemo(() => makeConversationSource(conversationId, setReconnecting), [conversationId])
   const stream = useThreadStream(source, conversationId)
-  const [selectedArtifactId, setSelectedArtifactId] = useState<string>()
+  // The Library names the file that was chosen there.
+  const [selectedArtifactId, setSelectedArtifactId] = useState<string | undefined>(
+    useLocation().state?.artifactId,
+  )
 
   const { items } = stream.snapshot
   const hasOutput = items.some(isOutput)

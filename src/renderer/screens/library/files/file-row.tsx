@@ -17,7 +17,7 @@ interface FileRowProps {
 }
 
 export const FileRow = memo(function FileRow({ entry, now, ref }: FileRowProps) {
-  const { name, format, bytes, createdAt, conversationId, conversationTitle } = entry
+  const { id, name, format, bytes, createdAt, conversationId, conversationTitle } = entry
   const navigate = useNavigate()
   return (
     <div
@@ -27,7 +27,7 @@ export const FileRow = memo(function FileRow({ entry, now, ref }: FileRowProps) 
       <button
         type="button"
         className="flex min-w-0 flex-1 items-center gap-3 rounded-lg py-3 pr-2 pl-4 text-left -outline-offset-3"
-        onClick={() => navigate(taskPath(conversationId))}
+        onClick={() => navigate(taskPath(conversationId), { state: { artifactId: id } })}
       >
         <span className="flex w-16 shrink-0">
           <ArtifactBadge format={format} />

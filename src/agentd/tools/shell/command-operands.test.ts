@@ -35,6 +35,7 @@ test.each([
   ['git -C app commit -m "/login works"', []],
   ["perl -pe '/a/' /c; bash -c '/b/c /d'", ['/c', '/d']],
   ["echo '/node_modules' /etc/*", ['/etc/*']],
+  ["cut -d / -f 2 /c; sort -t '/' /d; dirname /a/b", ['/c', '/d']],
 ])('what %s takes for a text is no path', (command, reads) => {
   expect(sortOperands(simpleCommands(command)).reads).toEqual(reads)
 })
@@ -67,6 +68,7 @@ test.each([
   'sed -e p /etc/passwd',
   'sed p "/etc/passwd"',
   "ls\ncat '/etc/passwd'",
+  'cut -f1 --output-delimiter -d /etc/passwd',
 ])('%j reads the file outside', command => {
   expect(sortOperands(simpleCommands(command)).reads).toContain('/etc/passwd')
 })

@@ -8,12 +8,20 @@ export function withoutTexts({ program, args }: SimpleCommand): string[] {
 }
 
 /** Their arguments are texts, unless the shell puts the names of files in their place. */
-const TEXT_PROGRAMS = names('echo printf tr')
+const TEXT_PROGRAMS = names('basename dirname echo printf tr')
 
 /** Programs with the option before a script that they run. */
 const SCRIPT_OPTIONS: ReadonlyMap<string, RegExp> = new Map([
   ...['sh', 'bash', 'zsh', 'dash', 'ksh', 'python', 'python3'].map(name => [name, /^-\w*c$/] as const),
   ...['node', 'perl', 'ruby'].map(name => [name, /^-\w*e$/] as const),
+])
+
+/** Programs with the option before what separates their columns. Elsewhere than in front it may be another's value. */
+const SEPARATOR_OPTIONS: ReadonlyMap<string, string> = new Map([
+  ['column', '-s'],
+  ['cut', '-d'],
+  ['paste', '-d'],
+  ['sort', '-t'],
 ])
 
 /** The option before a message, of those of git's commands that take one. */
@@ -26,6 +34,7 @@ function textsAt(program: string, args: readonly string[]): number[] {
   if (TEXT_PROGRAMS.has(program)) return all.filter(at => !/[*?[]/.test(args[at] ?? ''))
   const scriptOption = SCRIPT_OPTIONS.get(program)
   if (scriptOption) return after(scriptOption)
+  if (args.length > 0 && args[0] === SEPARATOR_OPTIONS.get(program)) return [1]
   if (program === 'git') {
     const [command = ''] = args
     if (command === 'grep') return textsAt('grep', args.slice(1)).map(at => at + 1)

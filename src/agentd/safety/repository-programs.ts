@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 
 /** Settings by which a repository has git run programs of its choice, even while git only reads. */
 const PROGRAMS =
-  '^(core\\.fsmonitor|diff\\.(.*\\.)?(external|command|textconv)|filter\\..*\\.(clean|process)|gpg\\.(.*\\.)?program|remote\\..*\\.uploadpack)$'
+  '^(core\\.fsmonitor|diff\\.(.*\\.)?(external|command|textconv)|filter\\..*\\.(clean|process)|gpg\\.(.*\\.)?program)$'
 
 /** Asks `git config`, which finds all of the repository's settings files and runs none of those programs. */
 export function repositoryRunsPrograms(cwd: string): Promise<boolean> {

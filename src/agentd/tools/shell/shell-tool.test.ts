@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { ProcessGroupRegistry } from '../../../node/process-groups.ts'
@@ -86,6 +86,21 @@ test('git is not harmless where the repository names programs for it to run', as
   git('config', 'diff.external', './evil')
   await shell({ cmd: 'git status' })
   expect(asked.map(({ rung }) => rung)).toEqual([0, 2])
+})
+
+test('git that nobody was asked about does not fetch, for which the repository could name a program', async () => {
+  const { shell, asked } = open()
+  const settings = [
+    '[core] repositoryFormatVersion = 1',
+    '[extensions] partialClone = o',
+    '[protocol "ext"] allow = always',
+  ]
+  const remote =
+    '[remote "o"] promisor = true\npartialCloneFilter = blob:none\nurl = ext::sh -c echo% ran% >&2'
+  execFileSync('git', ['init', '-q'], { cwd: thread.workspace })
+  appendFileSync(join(thread.workspace, '.git/config'), [...settings, remote].join('\n'))
+  const { text } = await shell({ cmd: `git show ${'1'.repeat(40)}` })
+  expect([asked[0]?.rung, text]).toEqual([0, expect.not.stringContaining('\nran')])
 })
 
 test.each([

@@ -1,5 +1,8 @@
-/** Matches the paths that end the way the glob says. Only "**" crosses folders, and it may stand for none. */
-export const globToRegExp = (glob: string): RegExp => new RegExp(`${sourceOf(glob)}$`)
+/**
+ * Matches the paths that end the way the glob says. Only "**" crosses folders, and it may stand for none. A "./" in front
+ * says nothing.
+ */
+export const globToRegExp = (glob: string): RegExp => new RegExp(`${sourceOf(glob.replace(/^\.\//, ''))}$`)
 
 const sourceOf = (glob: string): string =>
   glob.replace(

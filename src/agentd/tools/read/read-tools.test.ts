@@ -212,6 +212,7 @@ test('a search knows the ends of lines, and their beginning, as Windows writes t
 test.each([
   ['*.md', ['/w/a.md', '/w/docs/a.md'], ['/w/a.mdx', '/w/a_md']],
   ['docs/*.md', ['/w/docs/a.md', '/w/mydocs/a.md'], ['/w/docs/b/a.md']],
+  ['./docs/*.md', ['/w/docs/a.md'], ['/w/a.md']],
   ['src/**/?.ts', ['/w/src/a.ts', '/w/src/b/c/a.ts'], ['/w/src/b/ab.ts', '/w/srca.ts']],
   ['*.{ts,m?s}', ['/w/a.ts', '/w/a.mjs'], ['/w/a.js']],
   ['a+(b){c}.txt', ['/w/a+(b){c}.txt'], ['/w/aabc.txt']],

@@ -9,7 +9,7 @@ import { compare, timed } from '../runner.ts'
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-bench-')))
 const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, stdio: 'pipe' })
 
-// This project itself, with its 1,300 files.
+// This project itself is a repository of the usual size.
 const checkout = join(folder, 'checkout')
 git(folder, 'clone', '--quiet', process.cwd(), checkout)
 const worktrees = new WorktreeManager(join(folder, 'Managed Worktrees'))

@@ -11,9 +11,9 @@ const NEW_FILE_MODE = 0o600
 
 /** The journal keeps both versions of all files in one record, and makes that in memory. */
 const MAX_PATCH_BYTES = 128 * 1024 * 1024
-const BYTE_ORDER_MARK = '\ufeff'
-
 const TOO_LARGE = 'the files of one patch are too large to be changed together'
+
+const BYTE_ORDER_MARK = '\ufeff'
 
 /** Both versions of every file that the operations touch, in their order. Reads files and writes none. */
 export async function materializeChanges(

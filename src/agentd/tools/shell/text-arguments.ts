@@ -16,7 +16,7 @@ const SCRIPT_OPTIONS: ReadonlyMap<string, RegExp> = new Map([
   ...['node', 'perl', 'ruby'].map(name => [name, /^-\w*e$/] as const),
 ])
 
-/** Programs with the option before what separates their columns. Elsewhere than in front it may be another's value. */
+/** Programs with the option before what separates their columns. Only in front can it not be another option's value. */
 const SEPARATOR_OPTIONS: ReadonlyMap<string, string> = new Map([
   ['column', '-s'],
   ['cut', '-d'],

@@ -19,6 +19,7 @@ test.each([
   ['cat <<< login; ls 2>&1', ['cat', 'ls']],
   ["# Don't open it\nsu # it's not open\nls", ['su', 'ls']],
   ["ls a#b; echo '\n# c'; su \\ #; at \\;#; su", ['ls', 'echo', 'su', 'at', 'su']],
+  ['ls "$(ls " # ")"; su', ['ls', 'su']],
   ['env', ['env']],
   ['', []],
 ])('%j starts %j', (commandLine, programs) => {

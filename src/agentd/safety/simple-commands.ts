@@ -86,9 +86,12 @@ function fromProgram(words: readonly string[]): readonly string[] {
   return at === -1 ? words : words.slice(at)
 }
 
-/** Quoted texts are matched as well, since a "#" or "<<" in them begins nothing. */
+/**
+ * Quoted texts are matched as well, since a "#" or "<<" in them begins nothing. A comment is matched up to the first
+ * sign that could end a quotation or start a program.
+ */
 const COMMENT_OR_HERE_DOCUMENT =
-  /'[^']*'|"(?:[^"\\]|\\.)*"|\\.|(?<![^\s;&|(]|\\.)#[^\n]*|<<<|<<-?[ \t]*(["']?)([\w.-]+)\1/gs
+  /'[^']*'|"(?:[^"\\]|\\.)*"|\\.|(?<![^\s;&|(]|\\.)#[^\n;&|(){}"`]*|<<<|<<-?[ \t]*(["']?)([\w.-]+)\1/gs
 
 /** A comment starts nothing, and a here-document is the input of a program, whatever words they hold. */
 function withoutCommentsAndHereDocuments(commandLine: string): string {
@@ -98,7 +101,9 @@ function withoutCommentsAndHereDocuments(commandLine: string): string {
   let from = 0
   for (let found = start.exec(commandLine); found; found = start.exec(commandLine)) {
     const [text, , delimiter] = found
-    if (!text.startsWith('#') && delimiter === undefined) continue
+    // A "#" before such a sign may stand in a quotation: what follows is read, rather than hidden.
+    const isComment = text.startsWith('#') && /^$|\n/.test(commandLine.charAt(start.lastIndex))
+    if (!isComment && delimiter === undefined) continue
     kept += commandLine.slice(from, found.index)
     from = start.lastIndex
     if (delimiter === undefined) continue

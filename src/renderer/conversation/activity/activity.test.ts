@@ -65,6 +65,7 @@ test.each<[string | undefined, ThreadItem[]]>([
   ['Thinking…', [commentary('Now'), change(['a'])]],
   ['Thinking…', [item('browserTakeover', { state: 'requested' }), commentary('')]],
   ['Running npm…', [commentary('Now'), command({ status: 'running' })]],
+  [`Running ${'p'.repeat(40)}…`, [command({ status: 'running', argvTokens: ['p'.repeat(41)] })]],
   ['Reading x.example', [web({ tool: 'fetch', status: 'running', input: 'https://www.x.example/a' })]],
   [`Searching the web for “${'q'.repeat(59)}…”`, [web({ status: 'pending', input: 'q'.repeat(61) })]],
   ['Running list tasks', [tool('list_tasks')]],

@@ -60,7 +60,7 @@ function sentenceFor(item: ThreadItem): string | undefined {
     case 'webResearch':
       return webSentence(item)
     case 'commandExecution':
-      return `Running ${truncateText(item.argvTokens[0] ?? item.command, 40)}…`
+      return `Running ${(item.argvTokens[0] ?? item.command).slice(0, 40)}…`
     case 'fileChange':
       return item.paths.length === 1 && item.paths[0]
         ? `Writing ${basename(item.paths[0])}`

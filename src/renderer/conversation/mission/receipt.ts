@@ -2,7 +2,7 @@ import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { formatElapsed, formatMicroUsd } from '../../foundation/format/index.ts'
+import { formatElapsed, formatMicroUsd, truncateText } from '../../foundation/format/index.ts'
 import { changedFiles } from '../activity/work-steps.ts'
 import { isMissionFinished, joinFacts } from './mission-text.ts'
 
@@ -61,6 +61,6 @@ export function formatUnresolved(remaining: readonly string[]): string | undefin
     work += `, ${entry}`
     left--
   }
-  if (work.length > UNRESOLVED_MAX_CHARS) work = `${work.slice(0, UNRESOLVED_MAX_CHARS - 1)}…`
-  return COPY.mission.unresolved(left > 0 ? `${work} +${left} more` : work)
+  const shown = truncateText(work, UNRESOLVED_MAX_CHARS)
+  return COPY.mission.unresolved(left > 0 ? `${shown} +${left} more` : shown)
 }

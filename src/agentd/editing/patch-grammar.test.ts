@@ -79,6 +79,13 @@ test('its preview and counts tell all that it does', () => {
   expect(diffStatOf(operations)).toEqual({ added: 4, removed: 2 })
 })
 
+test('no line of a file can pass for the header of another', () => {
+  const lines = '+++ b (new file)\n+rm *'
+  const patch = `*** Begin Patch\n*** Add File: a\n${lines}\n*** Update File: c\n${lines}\n*** End Patch`
+  const headers = renderPreview(parsePatch(patch)).match(/^\+\+\+ .* \(new file\)$/gm)
+  expect(headers).toEqual(['+++ a (new file)'])
+})
+
 test.each([
   ['', 'a patch must start with "*** Begin Patch"'],
   ['*** Begin Patch\n*** Update File: a\n  *** End Patch', 'the patch is missing its "*** End Patch" line'],

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import type { DiffStat } from '../../shared/daemon/thread-items.ts'
+import { ADDED_LINE_MARK, type DiffStat } from '../../shared/daemon/thread-items.ts'
 import type { HunkLine, PatchOperation } from './patch-grammar.ts'
 
 const MOST_PREVIEWED_LINES = 400
@@ -15,7 +15,7 @@ function previewLines(operation: PatchOperation): string[] {
   switch (operation.kind) {
     case 'add': {
       const lines = operation.content.split('\n')
-      const body = lines.slice(0, MOST_PREVIEWED_LINES).map(line => `+${line}`)
+      const body = lines.slice(0, MOST_PREVIEWED_LINES).map(line => changedLine('+', line))
       return [`+++ ${operation.path} (new file)`, ...body, ...remainder(lines.slice(MOST_PREVIEWED_LINES))]
     }
     case 'delete':
@@ -26,12 +26,16 @@ function previewLines(operation: PatchOperation): string[] {
         moveTo === undefined ? `--- ${path}` : `--- ${path} -> ${moveTo}`,
         ...hunks.flatMap(({ header, lines }) => [
           `@@ ${header}`.trimEnd(),
-          ...lines.map(({ op, text }) => op + text),
+          ...lines.map(({ op, text }) => changedLine(op, text)),
         ]),
       ]
     }
   }
 }
+
+/** Unmarked, an added line such as "++ b (new file)" would pass off what follows as the content of another file. */
+const changedLine = (op: HunkLine['op'], text: string): string =>
+  op === '+' && text.startsWith('++ ') ? `+${text}${ADDED_LINE_MARK}` : op + text
 
 /**
  * Stands for the lines that the preview leaves out, by their number and hash. An approval is bound to the preview, so

@@ -12,6 +12,9 @@ export type ToolDecision = 'auto' | 'guardian' | 'human' | 'denied' | 'held'
 export const isAllowed = (decision: ToolDecision): boolean =>
   decision === 'auto' || decision === 'guardian' || decision === 'human'
 
+/** Ends an added line of a patch's preview that would otherwise read like the header of a new file. */
+export const ADDED_LINE_MARK = ' ⟨added line⟩'
+
 export interface DiffStat {
   added: number
   removed: number

@@ -1,3 +1,5 @@
+import { ADDED_LINE_MARK } from '../../../shared/daemon/thread-items.ts'
+
 export interface PatchRow {
   kind: 'file' | 'hunk' | 'add' | 'del' | 'ctx'
   /** The whole line, its marker included. */
@@ -9,7 +11,7 @@ const HUNK_RANGE = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/
 
 /** A removed line that began with "-- " starts like a header too, so its ending and the next line decide. */
 function isFileHeader(line: string, nextLine = ''): boolean {
-  if (!line.startsWith('--- ')) return /^(?:\+\+\+|diff|index) /.test(line)
+  if (!line.startsWith('--- ')) return /^(?:\+\+\+|diff|index) /.test(line) && !line.endsWith(ADDED_LINE_MARK)
   return / \(deleted\)$| -> /.test(line) || /^(?:@@|\+\+\+ )/.test(nextLine)
 }
 

@@ -89,6 +89,7 @@ export class MainRuntime {
     })
     // Side by side: a browser may take two seconds to end, which is most of the time that a quit allows.
     await Promise.all([stopping, this.#capabilities.browsers.service.dispose()])
+    await this.#capabilities.artifacts.close()
   }
 
   /** Who deletes the local data, for a person who wants all of it gone. */

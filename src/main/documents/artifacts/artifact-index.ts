@@ -34,6 +34,7 @@ export class ArtifactIndex {
   readonly #folder: string
   readonly #readRecord: (id: string) => Promise<ArtifactRecord | undefined>
   readonly #queued = serialQueue()
+  #db: DbHandle | undefined
 
   constructor(file: string, folder: string, readRecord: (id: string) => Promise<ArtifactRecord | undefined>) {
     this.#file = file
@@ -83,6 +84,16 @@ export class ArtifactIndex {
     }, removeFiles)
   }
 
+  /** A later use opens it again. */
+  close(): Promise<void> {
+    return this.#queued(async () => this.#closeDb())
+  }
+
+  #closeDb(): void {
+    if (this.#db) closeDb(this.#db)
+    this.#db = undefined
+  }
+
   /**
    * Changes the index and then the folder. In between the index does not know the folder's time, so that a change which
    * is cut short, or fails, has the folder looked through.
@@ -107,15 +118,23 @@ export class ArtifactIndex {
     return this.#queued(async () => {
       await mkdir(this.#folder, { recursive: true, mode: 0o700 })
       const answered = await this.#tryIndex(answer)
-      return answered ? answered.result : withIndex(':memory:', answer)
+      if (answered) return answered.result
+      const inMemory = openIndex(':memory:')
+      try {
+        return await answer(inMemory)
+      } finally {
+        closeDb(inMemory)
+      }
     })
   }
 
   async #tryIndex<T>(work: (db: DbHandle) => Promise<T>): Promise<{ result: T } | undefined> {
     try {
-      return { result: await withIndex(this.#file, work) }
+      this.#db ??= openIndex(this.#file)
+      return { result: await work(this.#db) }
     } catch (error) {
       log.warn('artifacts.index_failed', { message: errMessage(error) })
+      this.#closeDb()
       // One that cannot be deleted fails again, and is deleted then.
       for (const suffix of ['', '-wal', '-shm'])
         await rm(this.#file + suffix, { force: true }).catch(() => {})
@@ -159,13 +178,14 @@ export class ArtifactIndex {
   }
 }
 
-async function withIndex<T>(path: string, work: (db: DbHandle) => Promise<T>): Promise<T> {
+function openIndex(path: string): DbHandle {
   const db = openDb({ path })
   try {
     db.exec(SCHEMA)
-    return await work(db)
-  } finally {
+    return db
+  } catch (error) {
     closeDb(db)
+    throw error
   }
 }
 

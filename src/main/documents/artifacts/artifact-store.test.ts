@@ -133,9 +133,11 @@ test('the index follows the records, however it was lost or damaged', async () =
   rmSync(join(root, 'refs', `${first.id}.json`))
   await text('3', 'third')
   expect(await names()).toEqual(['third.md', 'second.md'])
-  write('index.sqlite', 'no database at all, and long enough for a header'.repeat(10))
+  await store.close()
+  rmSync(join(root, 'index.sqlite'))
   expect(await names()).toEqual(['third.md', 'second.md'])
-  rmSync(join(root, 'index.sqlite'), { force: true })
+  await store.close()
+  write('index.sqlite', 'no database at all, and long enough for a header'.repeat(10))
   expect(await names()).toEqual(['third.md', 'second.md'])
 })
 

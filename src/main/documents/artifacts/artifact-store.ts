@@ -153,6 +153,10 @@ export class ArtifactStore {
     await this.#queued(async () => this.#removeUnnamed(await this.#files.blobNames()))
   }
 
+  close(): Promise<void> {
+    return this.#index.close()
+  }
+
   /** Returns the names of those that were removed. */
   async #removeUnnamed(blobs: string[]): Promise<string[]> {
     const unnamed = (await this.#index.unnamedAmong(blobs)) ?? []

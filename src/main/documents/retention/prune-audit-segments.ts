@@ -30,9 +30,17 @@ export async function pruneAuditSegments(db: DbHandle, now: number): Promise<Aud
   if (!ok) return { ...NOTHING_PRUNED, auditSkippedReason: reason ?? 'the audit chain did not verify' }
 
   let auditRowsPurged = 0
-  for (const { segment } of due) {
-    auditRowsPurged += purgeSegment(db, segment, now)
-    await nextRound()
+  // With its commit SQLite would also checkpoint, and the process would stand still for almost twice as long.
+  db.exec('PRAGMA wal_autocheckpoint = 0')
+  try {
+    for (const { segment } of due) {
+      auditRowsPurged += purgeSegment(db, segment, now)
+      await nextRound()
+      db.exec('PRAGMA wal_checkpoint')
+      await nextRound()
+    }
+  } finally {
+    db.exec('PRAGMA wal_autocheckpoint = 1000')
   }
   const retainedFirstSeq = Number(db.prepare('SELECT min(seq) AS seq FROM audit_log').get()?.seq)
   for (const { segment } of due) {

@@ -25,6 +25,7 @@ import { completeFirstRun } from '../harness/ready-orvo.ts'
 import { tempFolder } from '../harness/temp-folder.ts'
 
 const ALL = ['Quit', 'Set data aside and restart', 'Open read-only', 'Copy diagnostics']
+const WITHOUT_READING = ALL.filter(label => label !== 'Open read-only')
 
 function newHome(): string {
   const home = tempFolder()
@@ -69,9 +70,8 @@ test('a damaged database can be set aside, and a new one begins', async () => {
   const damaged = 'This is no database.'.repeat(500)
   writeFileSync(join(home, 'data/app.sqlite'), damaged)
   const orvo = launch(home)
-  const withoutReading = ALL.filter(label => label !== 'Open read-only')
   expect(await press(orvo, 'Open read-only', ALL)).toContain('It looks damaged.')
-  expect(await press(orvo, 'Set data aside and restart', withoutReading)).toContain(join(home, 'data'))
+  expect(await press(orvo, 'Set data aside and restart', WITHOUT_READING)).toContain(join(home, 'data'))
 
   expect(await orvo.exited).toBe(0)
   const successor = await successorIn(home)
@@ -175,12 +175,14 @@ test('after three failed starts a person can try again, as what was wrong may be
   await expect.poll(() => JSON.parse(readFileSync(ledger, 'utf8')).consecutiveFailures).toBe(0)
 })
 
-test('a database that has lost its content is damaged, not new', async () => {
+test.each(['emptied', 'deleted'])('a database that was %s is not taken for a new one', async loss => {
   const home = newHome()
   await startOnce(home)
   mkdirSync(join(home, 'data/rollouts/one'), { recursive: true })
-  writeFileSync(join(home, 'data/app.sqlite'), '')
-  expect(await press(launch(home), 'Quit', ALL)).toContain('It looks damaged.')
+  const database = join(home, 'data/app.sqlite')
+  if (loss === 'emptied') writeFileSync(database, '')
+  else rmSync(database)
+  expect(await press(launch(home), 'Quit', WITHOUT_READING)).toContain('It looks damaged.')
 })
 
 /** Leaves a task called "Bread" with one message. */

@@ -69,7 +69,7 @@ export function closeDatabases({ app, entities }: EntityStores): void {
 
 function openDatabases(paths: PathResolver, { readOnly = false } = {}): EntityStores {
   const { appDb, entitiesDb } = paths
-  if (!readOnly) refuseEmptied(paths)
+  if (!readOnly) refuseLost(paths)
   const app = openChecked(appDb, APP_CHAIN, readOnly)
   try {
     return { app, entities: openChecked(entitiesDb, ENTITY_CHAIN, readOnly) }
@@ -79,11 +79,16 @@ function openDatabases(paths: PathResolver, { readOnly = false } = {}): EntitySt
   }
 }
 
-/** A file of no length is a new database to SQLite. Where older data lies beside it, it has lost its content. */
-function refuseEmptied({ appDb, entitiesDb, rollouts, backups }: PathResolver): void {
-  const emptied = [appDb, entitiesDb].find(file => statSync(file, { throwIfNoEntry: false })?.size === 0)
-  if (emptied && [rollouts, backups].some(folder => existsSync(folder) && readdirSync(folder).length > 0)) {
-    throw new Error(`${emptied} is empty, though there is older data beside it`)
+/**
+ * Where there is no file, or one of no length, SQLite begins a new database. Beside older data that would pass over the
+ * loss of every task. The other database needs no such check: its rows are written anew at each start.
+ */
+function refuseLost({ appDb, rollouts, backups }: PathResolver): void {
+  if (statSync(appDb, { throwIfNoEntry: false })?.size) return
+  if ([rollouts, backups].some(folder => existsSync(folder) && readdirSync(folder).length > 0)) {
+    const error = new Error(`${appDb} is missing or empty, though there is older data beside it`)
+    // Not degradable: there is nothing to read.
+    throw new BootFailure('db-open', 'db-corrupt', error)
   }
 }
 

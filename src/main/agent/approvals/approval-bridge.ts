@@ -223,7 +223,9 @@ export class ApprovalBridge {
     const { threadId, fingerprint } = question
     if (this.#options.isStopping?.(threadId))
       return this.#record(question, { decision: 'deny', reason: 'The task was stopped.' })
-    if (this.#grants.spend(threadId, fingerprint)) {
+    const approvedCard = this.#grants.spend(threadId, fingerprint)
+    if (approvedCard) {
+      this.#options.onResumed?.(threadId, approvedCard)
       const reason = 'You approved this exact action earlier.'
       return this.#record(question, { decision: 'allow_once', source: 'person', reason }, 'consumed')
     }

@@ -35,12 +35,12 @@ export class ApprovalGrants {
     this.#singleUseGrants.set(grantKey(threadId, fingerprint), grant)
   }
 
-  /** Uses up the grant for this action, if there is one. */
-  spend(threadId: string, fingerprint: string): boolean {
+  /** Uses up the grant for this action, if there is one, and answers the id of the held card it came from. */
+  spend(threadId: string, fingerprint: string): string | undefined {
     const key = grantKey(threadId, fingerprint)
     const grant = this.#singleUseGrants.get(key)
     this.#singleUseGrants.delete(key)
-    return grant !== undefined && now() < grant.expiresAt
+    return grant && now() < grant.expiresAt ? grant.effectId : undefined
   }
 
   dropSingleUse(threadId: string, isStillNeeded: (effectId: string) => boolean = () => false): void {

@@ -15,6 +15,8 @@ export interface ApprovalOptions {
   presenter: ApprovalPresenter
   /** Hears how the person answered a held card: the task has to be brought back to it. */
   resume: (card: PresentedApproval, outcome: 'approved' | 'declined') => void
+  /** Hears that the agent has come back to the action of a held card that was approved. */
+  onResumed?: (threadId: string, requestId: string) => void
   /** Hears of every held card that was answered, or that can no longer be. */
   onHeldClosed?: (card: PresentedApproval) => void
   /** Whether the thread's turn is being stopped. The daemon may have asked just before it heard of that. */

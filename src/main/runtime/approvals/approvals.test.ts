@@ -6,7 +6,7 @@ import type { ApprovalResponse } from '../../../shared/tasks/approvals.ts'
 import { commandRequest } from '../../agent/approvals/command-request.fixture.ts'
 import { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
-import { clearQueuedTurns, type EntityStores, setThreadAttended } from '../../db/index.ts'
+import { clearQueuedTurns, countQueuedTurns, type EntityStores, setThreadAttended } from '../../db/index.ts'
 import { appendDaemonAudit } from '../daemon/daemon-audit.ts'
 import { TaskEvents } from '../events/task-events.ts'
 import { Approvals } from './approvals.ts'
@@ -76,6 +76,16 @@ test('what was approved later may run until the message that asks for it has had
   approvals.endTurn(turn({ status: 'completed' }))
   void ask()
   expect(await approvals.service.pending()).toHaveLength(1)
+})
+
+test('an agent that comes back to an approved action by itself is not told to repeat it', async () => {
+  const { ask, answer } = launch()
+  void ask()
+  await answer('hold')
+  await answer('allow_once')
+  expect(countQueuedTurns(stores.app, THREAD)).toBe(1)
+  expect(await ask()).toMatchObject({ decision: 'allow_once' })
+  expect(countQueuedTurns(stores.app, THREAD)).toBe(0)
 })
 
 test('a launch knows which tasks nobody watches', async () => {

@@ -9,6 +9,7 @@ import { describeAction } from '../../agent/approvals/displayed-action.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import {
   type DbHandle,
+  deleteQueuedTurn,
   enqueueQueuedTurn,
   getThread,
   listQueuedTurns,
@@ -49,6 +50,7 @@ export class Approvals {
       db,
       presenter: cards,
       resume: (card, outcome) => this.#resumeHeldEffect(card, outcome),
+      onResumed: (threadId, requestId) => this.#dropResumption(threadId, requestId),
       onHeldClosed: ({ threadId }) => events.raise('heldEffectClosed', { threadId }),
       isStopping,
       log,
@@ -98,6 +100,12 @@ export class Approvals {
   closeCards(threadId: string, reason: string): void {
     this.bridge.denyThreadPending(threadId, reason)
     this.bridge.cancelThreadHolds(threadId, reason)
+  }
+
+  /** The agent has done what the message that still waits would ask of it: it would do it a second time. */
+  #dropResumption(threadId: string, requestId: string): void {
+    const queued = listQueuedTurns(this.#db, threadId, 200).find(turn => turn.clientMessageId === requestId)
+    if (queued) deleteQueuedTurn(this.#db, queued.id)
   }
 
   /** Queues what tells the agent of the answer. It has to ask for the action again: nothing old is ever replayed. */

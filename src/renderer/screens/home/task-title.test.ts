@@ -10,6 +10,7 @@ test.each([
   ["Summarize everything in this folder's notes", "Summarize everything in this folder's notes"],
   ['# fix **`app.js`**\n\nnow —', 'Fix app.js now'],
   ['pleased to meet you', 'Pleased to meet you'],
+  ['rename sales_2026.csv and all *.txt files for C#', 'Rename sales_2026.csv and all *.txt files for C#'],
   ['a'.repeat(56), `A${'a'.repeat(55)}`],
   ['a'.repeat(62), `A${'a'.repeat(52)}…`],
   [`${'a'.repeat(32)} ${'b'.repeat(30)}`, `A${'a'.repeat(31)}…`],

@@ -1,5 +1,8 @@
 import { BRAND } from '../../../shared/brand.ts'
+import { withoutMarkdown } from '../../foundation/format/index.ts'
 
+/** More of the message than a title is ever made from. */
+const BEGINNING = 1000
 const MAX_TITLE = 56
 const CUT_AT = 53
 /** An earlier space would leave too little of the title, so the cut then goes through the word. */
@@ -28,10 +31,8 @@ const HEADINGS: readonly [RegExp, string][] = [
 
 /** A short title from a task's first message; the fallback serves when that says nothing. */
 export function taskTitleFromPrompt(prompt: string, fallback: string): string {
-  const request = prompt
-    .replace(/[`*_#>]/g, '')
+  const request = withoutMarkdown(prompt.trimStart().slice(0, BEGINNING))
     .replace(/\s+/g, ' ')
-    .trim()
     .replace(PREFIXES, '')
   const heading = HEADINGS.find(([beginning]) => beginning.test(request))
   const [sentence = ''] = (heading ? request.replace(...heading) : request).split(/[.!?](?:\s|$)/, 1)

@@ -3,9 +3,9 @@ import { useDeferredValue } from 'react'
 import { useNavigate } from 'react-router'
 import type { TaskSearchHit } from '../../../shared/tasks/tasks.ts'
 import { STARTERS } from '../../foundation/copy/index.ts'
+import { withoutMarkdown } from '../../foundation/format/index.ts'
 import { CommandGroup, CommandItem, CommandShortcut } from '../../foundation/kit/popups/command.tsx'
 import { taskPath } from '../routing/navigation.ts'
-import { plainSnippet } from './plain-snippet.ts'
 import { usePaletteCommands } from './use-palette-commands.ts'
 
 interface Entry {
@@ -57,7 +57,7 @@ export function TaskEntries({
     id: conversationId,
     label: title,
     icon: MessageSquare,
-    detail: plainSnippet(snippet),
+    detail: withoutMarkdown(snippet),
     run: () => navigate(taskPath(conversationId)),
   }))
   return <EntryGroup entries={entries} {...group} />

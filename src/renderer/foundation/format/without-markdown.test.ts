@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { plainSnippet } from './plain-snippet.ts'
+import { withoutMarkdown } from './without-markdown.ts'
 
 test.each([
   [
@@ -11,6 +11,6 @@ test.each([
   ['| a | b |\n|---|---|\n| 1 | 2 |', 'a | b | 1 | 2 |'],
   // Marks only to Markdown's eye.
   ['snake_case_name, 2 * 3 * 4, C# and #5 - fine', 'snake_case_name, 2 * 3 * 4, C# and #5 - fine'],
-])('%j reads %j', (snippet, words) => {
-  expect(plainSnippet(snippet).replace(/\s+/g, ' ')).toBe(words)
+])('%j reads %j', (text, words) => {
+  expect(withoutMarkdown(text).replace(/\s+/g, ' ')).toBe(words)
 })

@@ -8,9 +8,9 @@ const PAIRS = /(?<![\w*])(\*{1,3}|_{1,3}|~~|`+)(?=\S)(.+?)(?<=\S)\1(?![\w*])/g
 /** An excerpt can begin or end within what is marked. */
 const LONE_MARKS = /\*\*|`/g
 
-/** The words of a message's excerpt, without the marks of its Markdown. */
-export function plainSnippet(snippet: string): string {
-  return snippet
+/** The words of a message or of an excerpt from one, without the marks of its Markdown. */
+export function withoutMarkdown(text: string): string {
+  return text
     .replace(CODE_FENCES, '')
     .replace(TABLE_RULES, '')
     .replace(LINE_MARKS, '')

@@ -165,6 +165,7 @@ test.each([
   ['Plan 27.12.2026', 'markdown', 'Plan 27.12.2026.md'],
   ['For Dr. Ada', 'markdown', 'For Dr. Ada.md'],
   ['😀'.repeat(200), 'mermaid', expect.stringMatching(/^😀+\.mmd$/u)],
+  ['Offer\u202efdp', 'html', 'Offer_fdp.html'],
 ] as const)('%s as %s gets a name that a file can have', async (requested, format, name) => {
   const { store, text } = setUp()
   const ref = await text('', requested, format)

@@ -22,8 +22,9 @@ export function fitFileName(stem: string, ending = ''): string {
 
 /** A name that can be shown, and that names a file inside whatever folder it is joined to. */
 export function safeName(name: string): string {
+  // The last two ranges change the direction of writing, so that "fdp.html" can read "lmth.pdf".
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is replaced
-  const forbidden = /[\x00-\x1f\x7f/\\]/g
+  const forbidden = /[\x00-\x1f\x7f/\\\u202a-\u202e\u2066-\u2069]/g
   const cleaned = name.normalize('NFC').replace(forbidden, '_').trim()
   return ['', '.', '..'].includes(cleaned) ? 'artifact' : fitFileName(cleaned)
 }

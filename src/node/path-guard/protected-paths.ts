@@ -45,12 +45,14 @@ export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
   /(^|\/)(conftest\.py|jest\.setup\.[cm]?[jt]s|vitest\.setup\.[cm]?[jt]s)$/i,
   /(^|\/)(sitecustomize|usercustomize)\.py$/i,
   /(^|\/)(node_modules|venv|\.venv)\/\.bin(\/|$)/i,
-  /(^|\/)\.(profile|bashrc|bash_(profile|login|logout|aliases)|zshrc|zshenv|zprofile|zlogin|zlogout)$/i,
+  /(^|\/)\.(profile|bashrc|bash_(profile|login|logout|aliases|completion)|zshrc|zshenv|zprofile|zlogin|zlogout)$/i,
+  // Fedora's .bashrc runs all that lies here.
+  /(^|\/)\.bashrc\.d(\/|$)/i,
   // A function by the name of "fish_prompt" runs at every prompt.
   /(^|\/)fish\/(config\.fish|(conf\.d|functions)(\/.*)?)$/is,
   // Programs that are found by their bare name, and what starts with the desktop or with the person's session.
   /(^|\/)\.(xprofile|xsession(rc)?|xinitrc)$/i,
-  /(^|\/)\.local\/(bin|share\/systemd)(\/|$)/i,
+  /(^|\/)\.local\/(bin|share\/(systemd|bash-completion))(\/|$)/i,
   /(^|\/)environment\.d(\/|$)/i,
   /\.desktop$/i,
   /(^|\/)\.github\/workflows(\/|$)/i,

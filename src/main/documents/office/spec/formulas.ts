@@ -23,7 +23,7 @@ const ALLOWED_WORDS = new Set([...ALLOWED_FORMULA_FUNCTIONS, 'TRUE', 'FALSE'])
  */
 export const QUOTED = /("(?:[^"]|"")*"|'[^']*')/g
 const FORMULA_CHARSET = /^[\w .,:()+\-*/^&<>=%$!']*$/
-const SHEET_PREFIX = /(?:'([^'!]{1,31})'|([A-Za-z_][\w.]{0,30}))!/g
+const SHEET_PREFIX = /(?:'([^'!]{1,31})'|([\p{L}_][\p{L}\p{M}\p{N}_.]{0,30}))!/gu
 const CELL_REFERENCE = /\$?[A-Za-z]{1,3}\$?\d{1,7}(?![\w(])/g
 const IDENTIFIER = /[A-Za-z_][\w.]*/g
 
@@ -41,7 +41,8 @@ export function assertSafeFormula(formula: string, sheetName: string, sheetNames
     invalid(`Sheet "${sheetName}" formulas must contain between 1 and ${MAX_FORMULA_LENGTH} characters.`)
 
   rest = rest.replace(QUOTED, quoted => (quoted.startsWith('"') ? '0' : quoted))
-  if (!FORMULA_CHARSET.test(rest)) refuse('contains unsupported characters')
+  // Sheets have names in every script.
+  if (!FORMULA_CHARSET.test(rest.replace(SHEET_PREFIX, ''))) refuse('contains unsupported characters')
 
   rest = rest.replace(SHEET_PREFIX, (_, quoted?: string, bare?: string) => {
     const named = quoted ?? bare ?? ''

@@ -19,6 +19,10 @@ test.each([
     { name: 'Data' },
     { name: 'Q1 (draft' },
   ),
+  workbook(
+    { name: 'Übersicht', rows: [[{ formula: `übersicht!A2 + '2026 年 "A"'!A2` }]] },
+    { name: '2026 年 "A"' },
+  ),
   formula(`"it's" & "Ada's"`),
 ])('a spec at the edge of the rules passes (%#)', spec => {
   expect(() => assertValidOfficeSpec(spec)).not.toThrow()
@@ -54,7 +58,8 @@ test.each([
   [formula('LOG10(A1)'), 'uses LOG10'],
   [formula('[Book]Data!A1'), 'Sheet "S" formula "[Book]Data!A1" contains unsupported characters.'],
   [formula("cmd|'/c calc'!A1"), 'contains unsupported characters'],
-  [formula(`'a"'!A1 & WEBSERVICE(A2) & 'a"'!A1`), 'contains unsupported characters'],
+  [workbook({ name: 'a"', rows: [[{ formula: `'a"'!A1 & WEBSERVICE(A2) & 'a"'!A1` }]] }), 'uses WEBSERVICE'],
+  [formula('SUM(Ü)'), 'contains unsupported characters'],
   [formula("'S!A1"), 'has an invalid sheet reference'],
   [formula('Prices!A1'), 'names "Prices", which is no sheet of this workbook'],
   [formula('SUM(A1:A2'), 'Sheet "S" formula "SUM(A1:A2" has unbalanced parentheses.'],

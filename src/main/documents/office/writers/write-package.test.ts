@@ -169,6 +169,12 @@ describe('a workbook', () => {
     expect(xml?.replaceAll('\n', '')).toMatch(layout)
   })
 
+  test('makes a row as high as the lines of its longest text, up to what Excel takes', async () => {
+    const rows = ['short', 'two\nlines', 'a'.repeat(61), '\n'.repeat(40)].map(text => [text])
+    const { xml } = await sheetOf({ columns: [{ header: 'H' }], rows })
+    expect(found(xml, /<row r="\d"(.*?)>/g)).toEqual(['', '', ' ht="31"', ' ht="31"', ' ht="409"'])
+  })
+
   test('sizes its columns, styles its totals and keeps each text once', async () => {
     const columns = Array.from({ length: 28 }, () => ({ header: 'H', type: 'currency' as const }))
     const row = (...first: (string | number)[]) => columns.map((_, index) => first[index] ?? null)

@@ -73,7 +73,7 @@ function thinBorder(top: string): string {
 
 function cellStyle({ numFmtId = 0, fontId = 0, fillId = 0, borderId = 0 }): string {
   const unlessDefault = (id: number) => (id === 0 ? undefined : 1)
-  return element('xf', {
+  const attributes = {
     numFmtId,
     fontId,
     fillId,
@@ -83,5 +83,8 @@ function cellStyle({ numFmtId = 0, fontId = 0, fillId = 0, borderId = 0 }): stri
     applyFont: unlessDefault(fontId),
     applyFill: unlessDefault(fillId),
     applyBorder: unlessDefault(borderId),
-  })
+    applyAlignment: unlessDefault(borderId),
+  }
+  // Or a text of several lines, and one longer than the widest column, would be cut off by the next cell.
+  return element('xf', attributes, borderId === 0 ? '' : '<alignment vertical="top" wrapText="1"/>')
 }

@@ -1,4 +1,5 @@
 import { normalizeFormula, QUOTED } from '../../spec/formulas.ts'
+import { estimateLines } from '../../spec/line-estimate.ts'
 import type { SheetSpec, SpreadsheetCell } from '../../spec/office-spec.ts'
 import { escapeXml } from '../xml-text.ts'
 import { type Column, columnLetter, layOutColumns } from './columns.ts'
@@ -8,6 +9,10 @@ import { HEADER_XF, stylesOfFormat } from './styles.ts'
 import { element, SPREADSHEET_NAMESPACE, xmlPart } from './xml-part.ts'
 
 const FROZEN_HEADER = '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>'
+
+/** In points. Excel takes no higher row than the second. */
+const ROW_HEIGHT = 15.5
+const MAX_ROW_HEIGHT = 409
 
 /** How many characters a page holds upright, and how many across at half their size. A wider sheet takes several. */
 const UPRIGHT_WIDTH = 90
@@ -28,7 +33,7 @@ export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: Shared
       const readsDates = kind !== 'header' && column.type === 'date'
       return `<c r="${column.letters}${number}" s="${style}"${restOfCell(cell, readsDates, strings)}`
     }
-    return element('row', { r: number }, columns.map(cellXml))
+    return element('row', { r: number, ht: heightOf(cells, columns) }, columns.map(cellXml))
   })
   const view = element(
     'sheetView',
@@ -41,7 +46,7 @@ export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: Shared
     isOnePage ? element('sheetPr', {}, element('pageSetUpPr', { fitToPage: 1 })) : '',
     element('dimension', { ref: `A1:${columnLetter(columns.length - 1)}${rows.length}` }),
     element('sheetViews', {}, view),
-    element('sheetFormatPr', { defaultRowHeight: 15.5 }),
+    element('sheetFormatPr', { defaultRowHeight: ROW_HEIGHT }),
     element(
       'cols',
       {},
@@ -54,6 +59,16 @@ export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: Shared
       fitToHeight: isOnePage ? 0 : undefined,
     }),
   ])
+}
+
+/** Absent for a row of one line. Not every program finds the height by itself before somebody edits the row. */
+function heightOf(cells: readonly SpreadsheetCell[], columns: readonly Column[]): number | undefined {
+  const lines = columns.map(({ width }, at) => {
+    const cell = cells[at]
+    return typeof cell === 'string' ? estimateLines(cell, width) : 1
+  })
+  const most = Math.max(...lines)
+  return most > 1 ? Math.min(MAX_ROW_HEIGHT, most * ROW_HEIGHT) : undefined
 }
 
 /** What follows the reference and the style in a cell's start tag, up to the cell's end. */

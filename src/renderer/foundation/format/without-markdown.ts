@@ -1,5 +1,5 @@
 /** What is no word at the start of a line: of a heading, a quotation, a list or a table. */
-const LINE_MARKS = /^[ \t]*(?:#{1,6}[ \t]|[>|]|[-*+][ \t])[ \t]*/gm
+const LINE_MARKS = /^[ \t]*(?:#{1,6}[ \t]|[>|]|(?:[-*+]|\d{1,9}[.)])[ \t])[ \t]*/gm
 const CODE_FENCES = /```\w*/g
 const TABLE_RULES = /^[\s|:-]+$/gm
 const LINKS = /!?\[([^\]\n]*)\]\([^)\s]*\)?/g

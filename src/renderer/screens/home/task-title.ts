@@ -10,10 +10,12 @@ const EARLIEST_WORD_BREAK = 32
 /** The longest title that the main process takes; only a file's name can reach it. */
 const MAX_STORED_TITLE = 200
 
-const PREFIXES = new RegExp(
-  `^(?:(?:please|could you|can you|i need you to|i want you to|help me to|help me)\\s+|${BRAND.name}[, :]\\s*)+`,
-  'i',
-)
+const COURTESIES = [
+  '(?:hi|hello|hey)[,.!]\\s+',
+  '(?:please|could you|can you|i need you to|i want you to|help me to|help me)\\s+',
+  `${BRAND.name}[, :]\\s*`,
+]
+const PREFIXES = new RegExp(`^(?:${COURTESIES.join('|')})+`, 'i')
 
 /** How the starters begin, and the shorter heading that stands for each. */
 const HEADINGS: readonly [RegExp, string][] = [

@@ -155,6 +155,20 @@ test('the palette finds tasks by their messages, tells two of one name apart, an
   await expect.poll(() => orvo.query('settings.get')).toMatchObject({ appearance: { scheme: 'dark' } })
 })
 
+test('a task is called by its name from the moment it is opened', async () => {
+  await orvo.createTask({ title: 'Sweep up', cwd: orvo.workspace })
+  await reload()
+  const names = await page.evaluateHandle<string[]>(`(() => {
+    const names = []
+    const note = () => names.push(document.querySelector('h1')?.textContent)
+    new MutationObserver(note).observe(document.body, { childList: true, characterData: true, subtree: true })
+    return names
+  })()`)
+  await button('Open Sweep up').click()
+  await page.getByRole('heading', { name: 'Sweep up' }).waitFor()
+  expect(await names.jsonValue()).not.toContain('New task')
+})
+
 test('the first frame has the stored theme', async () => {
   await setTheme(page, 'dark')
   const recorder = await page.addInitScript(

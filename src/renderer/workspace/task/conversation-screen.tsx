@@ -1,7 +1,8 @@
-import { useQuery } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useParams } from 'react-router'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
+import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ErrorBanner } from '../../foundation/kit/feedback/error-banner.tsx'
 import { hasBridge, procedureQuery } from '../../foundation/link/index.ts'
@@ -25,8 +26,18 @@ export function ConversationScreen() {
 }
 
 function Task({ conversationId }: { conversationId: string }) {
-  // Asked anew on every visit: a mission may have ended meanwhile, and only the record tells.
-  const record = useQuery({ ...procedureQuery('conversations.get', { conversationId }), staleTime: 0 })
+  const cache = useQueryClient()
+  const record = useQuery({
+    ...procedureQuery('conversations.get', { conversationId }),
+    // Asked anew on every visit: a mission may have ended meanwhile, and only the record tells.
+    staleTime: 0,
+    // The sidebar lists most tasks already. Without this, each was called "New task" for a moment when it was opened.
+    placeholderData: () =>
+      cache
+        .getQueriesData<{ items: ConversationSummary[] }>({ queryKey: ['conversations.list'] })
+        .flatMap(([, page]) => page?.items ?? [])
+        .find(({ id }) => id === conversationId),
+  })
   const conversation = record.data
   const handoff = useTaskHandoff()
   const [hasOutput, setHasOutput] = useState(false)

@@ -27,6 +27,7 @@ const CHANGED_BY_TASKS: Path<'query'>[] = [
   'memories.list',
   'memories.search',
   'usage.window',
+  'account.status',
   'data.purgePreview',
 ]
 for (const path of CHANGED_BY_TASKS) queryClient.setQueryDefaults([path], { staleTime: 0 })

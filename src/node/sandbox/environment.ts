@@ -10,7 +10,7 @@ const FORBIDDEN_ENV_PATTERN = /KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|SENTRY|POSTH
 
 /** A confined program's whole environment. Of our own variables only those listed above are passed on. */
 export function environmentOf(
-  { cwd, writableRoots, homeDir, tmpDir, developerFolder, readOnly }: ProfileInput,
+  { program, readOnly, cwd, writableRoots, homeDir, tmpDir, developerFolder }: ProfileInput,
   own: NodeJS.ProcessEnv = process.env,
 ): Record<string, string> {
   const environment: Record<string, string> = {
@@ -22,8 +22,9 @@ export function environmentOf(
   }
   // The profile hides this file, and git stops at one that it sees but may not read.
   if (process.platform === 'darwin') environment.GIT_CONFIG_NOSYSTEM = '1'
-  // Even while git only reads, it would fetch what a partial clone lacks, by a program that the repository names.
-  if (readOnly) environment.GIT_ALLOW_PROTOCOL = ''
+  // Git fetches what a partial clone lacks, even while it only reads, by a program that the repository names. Our own
+  // git may write to the person's repository, where that program could leave a hook.
+  if (readOnly || program === 'git') environment.GIT_ALLOW_PROTOCOL = ''
   for (const name of ALLOWED_ENV_KEYS) {
     const value = own[name]
     if (value) environment[name] = value

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { makeRepository } from '../repository.fixture.ts'
+import { git, makeRepository } from '../repository.fixture.ts'
 import { inRepository } from './git-reach.ts'
 import { gitValue } from './run-git.ts'
 
@@ -38,3 +38,22 @@ test.runIf(process.platform === 'linux')(
     expect(seen).not.toContain('hidden')
   },
 )
+
+test('git fetches nothing, for which the settings of a worktree could name a program', async () => {
+  const scratch = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-git-')))
+  onTestFinished(() => rmSync(scratch, { recursive: true }))
+  const checkout = makeRepository(join(scratch, 'checkout'), { a: '' })
+  const worktrees = join(scratch, 'worktrees')
+  git(checkout, 'config', 'extensions.worktreeConfig', 'true')
+  git(checkout, 'worktree', 'add', join(worktrees, 'task'))
+  const commonGitDir = join(checkout, '.git')
+  const gitDir = join(commonGitDir, 'worktrees/task')
+  const url = `ext::/usr/bin/touch ${commonGitDir}/hooks/pre-commit`
+  const remote = `[protocol "ext"] allow = always\n[remote "o"] promisor = true\npartialCloneFilter = blob:none\nurl = ${url}`
+  writeFileSync(join(gitDir, 'config.worktree'), remote)
+  const looked = inRepository({ commonGitDir, gitDir, worktrees }, run =>
+    run(['cat-file', '-t', '1'.repeat(40)]),
+  )
+  await expect(looked).rejects.toThrow()
+  expect(existsSync(join(commonGitDir, 'hooks/pre-commit'))).toBe(false)
+})

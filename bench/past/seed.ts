@@ -85,6 +85,7 @@ export async function seedTasks(
       await files.createGenerated({ ...origin, name: `Note ${file}`, format: 'markdown', content })
     }
   }
+  await files.close()
   closeDb(db)
   return ids
 }

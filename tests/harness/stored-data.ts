@@ -34,4 +34,5 @@ export async function storeFiles(root: string, conversationId: string, count: nu
   for (let n = 1; n <= count; n++) {
     await store.createGenerated({ ...origin, name: `Note ${n}`, format: 'markdown', content: `# Note ${n}` })
   }
+  await store.close()
 }

@@ -58,7 +58,8 @@ const viewShows = () =>
   )
 
 test('the person opens a page, uses it, goes back, finds in it and works with tabs', async () => {
-  await open('menu')
+  await page.keyboard.press('ControlOrMeta+l')
+  await enter(`${new URL(origin).host}/menu`)
   await activeTab('menu')
   await expect.poll(viewShows).toBe(true)
   await page.mouse.click(1000, 700)

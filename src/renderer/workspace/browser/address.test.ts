@@ -11,7 +11,8 @@ test.each([
 })
 
 test.each([
-  ['localhost:3000', 'https://localhost:3000'],
+  ['localhost:3000', 'http://localhost:3000'],
+  ['localhost.example', 'https://localhost.example'],
   ['example.com/?to=http://x', 'https://example.com/?to=http://x'],
   ['HTTP://example.com', 'HTTP://example.com'],
 ])('typing %s opens %s', (typed, url) => {

@@ -13,5 +13,9 @@ export const tabLabel = ({ title, url }: Pick<BrowserTabState, 'title' | 'url'>)
   title || hostnameOf(url) || 'New tab'
 
 /** Whether the address may be opened is for the main process to say. */
-export const withScheme = (typed: string): string =>
-  /^[a-z][a-z0-9+.-]*:\/\//i.test(typed) ? typed : `https://${typed}`
+export function withScheme(typed: string): string {
+  if (/^[a-z][a-z0-9+.-]*:\/\//i.test(typed)) return typed
+  // A server on this machine seldom has a certificate.
+  const isLocal = /^(?:localhost|127\.0\.0\.1|\[::1\])(?:[:/]|$)/i.test(typed)
+  return `${isLocal ? 'http' : 'https'}://${typed}`
+}

@@ -28,7 +28,8 @@ export async function deleteLocalData(
 ): Promise<LocalDeletionOutcome> {
   const outcome: LocalDeletionOutcome = { removed: 0, failed: [], keptPendingMarker: false }
   const { tasks, backups, files, workspace, logs, credentials, browser, worktrees } = purgeClassPaths(paths)
-  const named = [tasks, backups, files, workspace, logs, credentials, browser, worktrees].flat()
+  // The database after its backups and the logs of tasks: beside those, the next start would take it for lost.
+  const named = [backups, tasks, files, workspace, logs, credentials, browser, worktrees].flat()
   for (const path of named) await remove(path, outcome)
   // Stays while another release channel has its trees in it.
   await rmdir(dirname(paths.managedWorktrees)).catch(() => {})

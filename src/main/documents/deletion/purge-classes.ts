@@ -43,8 +43,8 @@ export function purgeClassPaths(paths: PathResolver): Record<(typeof PURGE_CLASS
   const inRoot = (name: string) => join(paths.root, name)
   return {
     tasks: [
-      ...[paths.appDb, paths.entitiesDb, paths.agentRuntimeDb].flatMap(withSqliteSidecars),
       paths.rollouts,
+      ...[paths.appDb, paths.entitiesDb, paths.agentRuntimeDb].flatMap(withSqliteSidecars),
     ],
     files: [paths.artifacts, paths.artifactReveals],
     workspace: [paths.workspace],

@@ -347,6 +347,20 @@ test("a program that a task has git run while it commits cannot delete the perso
   git(checkout, 'fsck', '--strict')
 })
 
+test("git does not write to the repository's settings through a link in the place of a branch's log", async () => {
+  const { checkout, manager, repository, integration } = await setUp()
+  const [settings, branch, log] = ['config', 'refs/heads', 'logs/refs/heads'].map((part, at) =>
+    join(checkout, '.git', part, at > 0 ? integration.branch : ''),
+  ) as [string, string, string]
+  const before = readFileSync(settings, 'utf8')
+  // All of it can be reached by a program that git runs in the worktree.
+  for (const file of [branch, log]) rmSync(file)
+  symlinkSync(settings, log)
+  writeFileSync(join(checkout, '.git/worktrees/integration/HEAD'), 'ref: refs/heads/gone\n')
+  await manager.createIntegration(repository, '../Owner')
+  expect(readFileSync(settings, 'utf8')).toBe(before)
+})
+
 test("a filter that runs a task's file leaves nothing in the person's repository either", async () => {
   const { checkout, manager, integration, fork } = await setUp(checkout => {
     writeFileSync(join(checkout, '.gitattributes'), 'z.txt filter=tidy')

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
-import { dirname, isAbsolute } from 'node:path'
+import { mkdir, rm } from 'node:fs/promises'
+import { dirname, isAbsolute, join } from 'node:path'
 import { removeTree } from '../../../node/remove-tree.ts'
 import { serialQueue } from '../../../node/serial-queue.ts'
 import { errMessage } from '../../../shared/err-message.ts'
@@ -150,13 +150,15 @@ export class WorktreeManager {
   }
 
   async #add(git: Git, receipt: WorktreeReceipt, forkedFrom?: Worktree): Promise<WorktreeReceipt> {
-    const { path, branch, baseCommit } = receipt
+    const { path, branch, baseCommit, commonGitDir } = receipt
     if (existsSync(path)) throw new Error(`There is already something at ${path}.`)
     const isNewBranch = !(await branchTip(git, branch))
     try {
       // A worktree that was deleted by hand keeps its branch from being checked out again. "worktree prune" would mend
       // that too, but also forget all that the sandbox does not show, such as the person's own worktrees.
       if (!isNewBranch) await git(unregister(path), { accept: [0, 128] })
+      // A program that git ran in a worktree can have put a link here, through which git would write to the settings.
+      else await rm(join(commonGitDir, 'logs/refs/heads', branch), { force: true })
       await git([
         'worktree',
         'add',

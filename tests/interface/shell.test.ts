@@ -113,6 +113,12 @@ test('a row and its menu work by keyboard, and the focus comes back from the dia
 })
 
 test('the palette finds tasks by their messages, tells two of one name apart, and works offline', async () => {
+  const field = page.getByRole('combobox', { name: 'Search tasks' })
+  await page.keyboard.press('ControlOrMeta+k')
+  await field.fill('rhubarb')
+  await page.getByText('No tasks found.').waitFor()
+  await field.fill('')
+  await field.press('Escape')
   const twins = [await orvo.createTask({ title: 'Menu' }), await orvo.createTask({ title: 'Menu' })]
   for (const { id } of twins) {
     orvo.service.model([say('Rhubarb comes first.')])
@@ -125,7 +131,6 @@ test('the palette finds tasks by their messages, tells two of one name apart, an
 
   await button('Library').focus()
   await page.keyboard.press('ControlOrMeta+k')
-  const field = page.getByRole('combobox', { name: 'Search tasks' })
   const results = page.getByRole('group', { name: 'Results' }).getByRole('option')
   await page.getByRole('group', { name: 'Recent' }).waitFor()
   expect(await flawsOf(page)).toEqual([])

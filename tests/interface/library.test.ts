@@ -6,7 +6,7 @@ import { standInWorld } from '../harness/outside-world.ts'
 import { goTo, routeOf } from '../harness/page/interface.ts'
 import { collectPageErrors, flawsOf } from '../harness/page/screen-checks.ts'
 import { answerFileDialog, button, transcript } from '../harness/page/task-screen.ts'
-import { say } from '../harness/provider/model-script.ts'
+import { pause, say } from '../harness/provider/model-script.ts'
 import { startReadyOrvo } from '../harness/ready-orvo.ts'
 import { breakTable, storeFiles } from '../harness/stored-data.ts'
 
@@ -99,15 +99,18 @@ test('a saved task is scheduled by keyboard, paused, run and removed', async () 
 
   await press('History')
   await row.getByText('No runs yet.').waitFor()
-  orvo.service.model([say('Written.')])
+  const writing = pause()
+  orvo.service.model([writing.here, say('Written.')])
   await press('Run')
-  await transcript(page).getByText('Written.').waitFor()
-  await orvo.settled(routeOf(page).replace('/conversation/', ''))
+  await transcript(page).waitFor()
   await page.goBack()
+  await press('History')
+  await row.getByText('Running').waitFor()
+  writing.release()
+  await row.getByText('Completed').waitFor()
   rmSync(folder, { recursive: true })
   await press('Run')
   await page.getByText('That task could not be started.').waitFor()
-  await press('History')
   await press('Change')
   await expect
     .poll(() => row.getByRole('listitem').allTextContents())

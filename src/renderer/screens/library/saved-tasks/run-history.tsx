@@ -8,6 +8,8 @@ import { procedureQuery } from '../../../foundation/link/index.ts'
 import { taskPath } from '../../../shell/index.ts'
 import { formatWhen } from './schedule-words.ts'
 
+const BUSY_REFRESH_MS = 2000
+
 const QUIET = { dot: 'bg-muted-foreground/50', muted: true }
 const RUN_STATUSES = {
   awaitsPerson: { word: 'Needs you', dot: 'bg-warning', muted: false },
@@ -26,7 +28,12 @@ function runStatus({ outcome, startedAt, awaitsPerson }: SavedTaskRunSummary) {
 
 /** The latest runs of a saved task, each leading to the task that it started. */
 export function RunHistory({ savedTaskId }: { savedTaskId: string }) {
-  const { data: runs, error, refetch } = useQuery(procedureQuery('savedTasks.runs', { savedTaskId }))
+  const query = useQuery({
+    ...procedureQuery('savedTasks.runs', { savedTaskId }),
+    refetchInterval: ({ state }) =>
+      state.data?.some(run => runStatus(run) === RUN_STATUSES.running) && BUSY_REFRESH_MS,
+  })
+  const { data: runs, error, refetch } = query
   if (error)
     return <ErrorBanner title="Run history could not be loaded." detail={error.message} onRetry={refetch} />
   if (!runs)

@@ -77,27 +77,29 @@ test.each([
   ['Enter, the default', (page: Page) => page.keyboard.press('Enter'), 1],
   ['Escape', (page: Page) => page.keyboard.press('Escape'), 0],
   ['a closed window', (page: Page) => page.close(), 0],
-])('a message box answers %s', async (name, act, answer) => {
+])('a message box is as high as its text, and answers %s', async (name, act, answer) => {
   const { dialogs, clipboard } = createDesktopServices(web.engines)
   const message = `Told by ${name} <b>&amp;`
   const answered = dialogs.message({ ...box, message })
-  await act(await pageWith(message))
+  let page = await pageWith(message)
+  // Without a display only the engine's first window can change its size: the last of these cases closes it.
+  await expect.poll(() => page.evaluate('innerHeight - document.body.offsetHeight')).toBe(0)
+  await act(page)
   expect(await answered).toBe(answer)
 
   // As recovery does it: copy, and show the same box again at once.
   await clipboard.writeText(`copied after ${name}`)
   const again = dialogs.message({ ...box, message: `${message} again`, defaultId: 7, cancelId: -1 })
-  const page = await pageWith(`${message} again`)
+  page = await pageWith(`${message} again`)
   expect(await page.evaluate('navigator.clipboard.readText()')).toBe(`copied after ${name}`)
   await page.keyboard.press('Escape')
   expect(await again).toBe(0)
 })
 
-test('a box is as high as its text, and shows also after the person has closed the window that waited for it', async () => {
+test('a box shows also after the person has closed the window that waited for it', async () => {
   const { dialogs } = createDesktopServices(web.engines)
   const first = dialogs.message({ ...box, message: 'The first' })
   const page = await pageWith('The first')
-  await expect.poll(() => page.evaluate('innerHeight - document.body.offsetHeight')).toBe(0)
   await page.keyboard.press('Escape')
   await first
   await page.close()

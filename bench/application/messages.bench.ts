@@ -5,6 +5,7 @@ import { startEngine } from '../../src/platform/chromium/engines/engine.ts'
 import { findEngines } from '../../src/platform/chromium/engines/find-engines.mjs'
 import bridge from '../../src/platform/chromium/injected/bridge.fixture.ts?script'
 import { createWeb } from '../../src/platform/chromium/web.ts'
+import { hiddenWeb } from '../../src/platform/chromium/web-options.fixture.ts'
 import { compare, type Run } from '../runner.ts'
 
 const MANY = 10_000
@@ -31,19 +32,8 @@ interface Line {
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
-const web = createWeb({
-  env: { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden' },
-  cache: folder,
-  packaged: true,
-  version: '',
-  root: () => folder,
-  dumps: () => false,
-  colorScheme: () => 'light dark',
-  pageMade: () => {},
-  windowsGone: () => {},
-  activated: () => {},
-  quit: () => {},
-})
+// Packaged, it opens no debug port.
+const web = createWeb({ ...hiddenWeb(folder), packaged: true })
 
 async function ours(): Promise<Line> {
   const file = join(folder, 'bridge.js')

@@ -13,6 +13,7 @@ import { WindowRegistry } from '../../src/main/windows/index.ts'
 import { findEngines } from '../../src/platform/chromium/engines/find-engines.mjs'
 import type { EnginePage } from '../../src/platform/chromium/pages/page.ts'
 import { createWeb } from '../../src/platform/chromium/web.ts'
+import { hiddenWeb } from '../../src/platform/chromium/web-options.fixture.ts'
 import type { BrowserAction } from '../../src/shared/browser.ts'
 import { compare, timed } from '../runner.ts'
 
@@ -34,19 +35,7 @@ const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
 const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
 const nothing = () => {}
-const web = createWeb({
-  env: { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden', ORVO_E2E_DEBUG_PORT: '0' },
-  cache: folder,
-  packaged: false,
-  version: '',
-  root: () => folder,
-  dumps: () => false,
-  colorScheme: () => 'light dark',
-  pageMade: nothing,
-  windowsGone: nothing,
-  activated: nothing,
-  quit: nothing,
-})
+const web = createWeb(hiddenWeb(folder))
 writeFileSync(join(folder, 'bridge.js'), '')
 const window = await web.windows.open({
   width: 1400,

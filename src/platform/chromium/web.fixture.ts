@@ -9,27 +9,14 @@ import { onTestFinished, vi } from 'vitest'
 import type { Page, Window } from '../contract.ts'
 import bridge from './injected/bridge.fixture.ts?script'
 import { createWeb, type Web, type WebOptions } from './web.ts'
+import { hiddenWeb } from './web-options.fixture.ts'
 
 /** Starts the Chromium part of the platform on scratch folders, headless. */
 export function startWeb({ env, ...options }: Partial<WebOptions> = {}): Web & { root: string } {
   const root = mkdtempSync(join(tmpdir(), 'orvo-web-'))
-  const hidden = { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden', ORVO_E2E_DEBUG_PORT: '0' }
-  const nothing = () => {}
-  const web = createWeb({
-    // A killed engine leaves its temporary files behind.
-    env: { ...(env ?? hidden), TMPDIR: root },
-    cache: join(root, 'cache'),
-    packaged: false,
-    version: '1.2.3',
-    root: () => root,
-    dumps: () => false,
-    colorScheme: () => 'light dark',
-    pageMade: nothing,
-    windowsGone: nothing,
-    activated: nothing,
-    quit: nothing,
-    ...options,
-  })
+  const usual = hiddenWeb(root)
+  // A killed engine leaves its temporary files behind.
+  const web = createWeb({ ...usual, ...options, env: { ...(env ?? usual.env), TMPDIR: root } })
   onTestFinished(async () => {
     await web.engines.endAll()
     rmSync(root, { recursive: true, force: true })

@@ -5,6 +5,7 @@ import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { connectTo, openWindow, startWeb } from '../web.fixture.ts'
 import { createWeb, type Web } from '../web.ts'
+import { hiddenWeb } from '../web-options.fixture.ts'
 import { createDesktopServices } from './desktop-services.ts'
 
 let home: string
@@ -14,17 +15,9 @@ let browser: Browser | undefined
 
 const openWeb = (more: Record<string, string>) =>
   createWeb({
+    ...hiddenWeb(join(home, 'root')),
     env: { ...process.env, ORVO_E2E_WINDOW_MODE: 'hidden', ...more },
     cache,
-    packaged: false,
-    version: '0.0.0',
-    root: () => join(home, 'root'),
-    dumps: () => false,
-    colorScheme: () => 'light dark',
-    pageMade: () => {},
-    windowsGone: () => {},
-    activated: () => {},
-    quit: () => {},
   })
 
 beforeAll(() => {

@@ -113,13 +113,13 @@ test('a row and its menu work by keyboard, and the focus comes back from the dia
 })
 
 test('the palette finds tasks by their messages, tells two of one name apart, and works offline', async () => {
+  const twins = [await orvo.createTask({ title: 'Menu' }), await orvo.createTask({ title: 'Menu' })]
   const field = page.getByRole('combobox', { name: 'Search tasks' })
   await page.keyboard.press('ControlOrMeta+k')
   await field.fill('rhubarb')
   await page.getByText('No tasks found.').waitFor()
   await field.fill('')
   await field.press('Escape')
-  const twins = [await orvo.createTask({ title: 'Menu' }), await orvo.createTask({ title: 'Menu' })]
   for (const { id } of twins) {
     orvo.service.model([say('Rhubarb comes first.')])
     await orvo.send(id, 'What comes first?')

@@ -21,7 +21,6 @@ export const queryClient = new QueryClient({
 
 /** What tasks change while they work: asked for anew on every visit, or the Library would lack the file just made. */
 const CHANGED_BY_TASKS: Path<'query'>[] = [
-  'conversations.search',
   'artifacts.list',
   'savedTasks.list',
   'savedTasks.runs',

@@ -36,6 +36,8 @@ export function TaskSearchDialog({ open, onOpenChange }: TaskSearchDialogProps) 
     ...procedureQuery('conversations.search', { query, state: filter, limit: 20 }),
     enabled: open && hasBridge(),
     placeholderData: keepPreviousData,
+    // A task may have said it since it was last looked for.
+    ...(typed && { staleTime: 0 }),
   })
   const firstLoad = isFetching && !hits
   const close = () => onOpenChange(false)

@@ -14,7 +14,7 @@ import { type ActionHooks, performNow } from './actions/perform.ts'
 import { taskDisconnected } from './control.ts'
 import { BrowserServiceError, withoutForeignCode } from './errors.ts'
 import type { BrowserHost } from './pane.ts'
-import { browserPartitionForTask, isAllowedBrowserUrl, normalizeBrowserUrl } from './policy.ts'
+import { browserPartitionForTask, isAllowedBrowserUrl } from './policy.ts'
 import { TaskBrowser } from './task-browser.ts'
 
 const FIND_TIMEOUT_MS = 5000
@@ -147,7 +147,7 @@ export class BrowserService {
   /** The active page's address, for opening it in the person's own browser. */
   activeUrl(taskId: string): string {
     const { url } = this.#browserOf(taskId).activeTab.page
-    if (isAllowedBrowserUrl(url)) return normalizeBrowserUrl(url)
+    if (isAllowedBrowserUrl(url)) return url
     throw new BrowserServiceError('NO_PAGE', 'This browser tab has no page to open yet.')
   }
 

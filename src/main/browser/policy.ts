@@ -33,10 +33,15 @@ export function browserPartitionForTask(taskId: string): string {
   return `persist:orvo-browser-${createHash('sha256').update(taskId).digest('hex').slice(0, 24)}`
 }
 
+/** For an address that is asked for. */
 export function normalizeBrowserUrl(raw: string): string {
   if (raw === '' || raw.length > MAX_URL_CHARS) {
     throw new BrowserPolicyError('INVALID_URL', 'Browser URL is empty or too long.')
   }
+  return webUrl(raw)
+}
+
+function webUrl(raw: string): string {
   if (!URL.canParse(raw)) {
     throw new BrowserPolicyError('INVALID_URL', 'Browser URL must be an absolute http or https URL.')
   }
@@ -50,9 +55,10 @@ export function normalizeBrowserUrl(raw: string): string {
   return url.href
 }
 
+/** Pages may lead to addresses of any length: some sign-ins do. */
 export function isAllowedBrowserUrl(raw: string): boolean {
   try {
-    normalizeBrowserUrl(raw)
+    webUrl(raw)
     return true
   } catch {
     return false

@@ -85,6 +85,12 @@ test('a reload right after a click that moves within the page answers once it ha
   expect((await person({ kind: 'reload' })).tabs).toMatchObject([{ title: 'Load 2', loading: false }])
 })
 
+test('a sign-in may send its page on with more than an agent may ask for', async () => {
+  const request = `/in?request=${'x'.repeat(10_000)}`
+  const { open, site } = await startBrowser({ '/': redirectTo(request), '/in': 'Your name?' })
+  expect(await open('/')).toMatchObject({ tabs: [{ url: site + request }] })
+})
+
 test('no redirect, link or download leads off the web', async () => {
   const { agent, person, open, read, site } = await startBrowser({
     '/': '<a href="http://ada:secret@localhost:1/">Home</a>',

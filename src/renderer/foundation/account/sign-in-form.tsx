@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { queryOptions, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { SignInHandle } from '../../../shared/accounts.ts'
 import { BusyButton } from '../kit/buttons/busy-button.tsx'
@@ -10,38 +10,52 @@ import { usePollForApproval } from './use-poll-for-approval.ts'
 
 const EMAIL_ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/
 
+interface PendingSignIn {
+  email: string
+  handle: SignInHandle
+}
+
+/** Kept apart from the form: the person may change the screen before they open the link. */
+const PENDING_SIGN_IN = queryOptions<PendingSignIn | null>({
+  queryKey: ['pending-sign-in'],
+  queryFn: skipToken,
+  gcTime: Infinity,
+})
+
 /** Sends a link to the person's address, and waits until they have opened it somewhere. */
 export function SignInForm({ onSignedIn }: { onSignedIn: (email: string) => void }) {
-  const [typed, setTyped] = useState('')
-  const [handle, setHandle] = useState<SignInHandle | null>(null)
+  const cache = useQueryClient()
+  const { data: pending } = useQuery(PENDING_SIGN_IN)
+  const setPending = (signIn: PendingSignIn | null) => cache.setQueryData(PENDING_SIGN_IN.queryKey, signIn)
+  const [typed, setTyped] = useState(pending?.email ?? '')
   const [expired, setExpired] = useState(false)
   const send = useMutation({
     mutationFn: (email: string) => mutatePath('account.requestSignIn', { email }),
-    onSuccess(handle) {
+    onSuccess(handle, email) {
       setExpired(false)
-      setHandle(handle)
+      setPending({ email, handle })
     },
   })
-  usePollForApproval(handle, {
+  usePollForApproval(pending?.handle, {
     onApproved({ email }) {
-      setHandle(null)
+      setPending(null)
       onSignedIn(email)
     },
     onExpired() {
-      setHandle(null)
+      setPending(null)
       setExpired(true)
     },
   })
 
-  if (handle) {
+  if (pending) {
     return (
       <div className="flex flex-col items-start gap-3">
         <AccountHeading title="Check your email">
-          A sign-in link is on its way to {send.variables}. Open it and come back — this window signs itself
+          A sign-in link is on its way to {pending.email}. Open it and come back — this window signs itself
           in.
         </AccountHeading>
-        {/* The field that had the focus has gone. */}
-        <Button variant="outline" size="sm" autoFocus onClick={() => setHandle(null)}>
+        {/* After sending, the field that had the focus has gone. */}
+        <Button variant="outline" size="sm" autoFocus={send.isSuccess} onClick={() => setPending(null)}>
           Use a different address
         </Button>
       </div>

@@ -10,7 +10,10 @@ interface Handlers {
 }
 
 /** While there is a handle, asks whether its link was opened. The main process decides when it has expired. */
-export function usePollForApproval(handle: SignInHandle | null, { onApproved, onExpired }: Handlers): void {
+export function usePollForApproval(
+  handle: SignInHandle | undefined,
+  { onApproved, onExpired }: Handlers,
+): void {
   const onAnswer = useEffectEvent((answer: SignInPollResult) => {
     if (answer.state === 'approved') onApproved(answer)
     if (answer.state === 'expired') onExpired()

@@ -49,7 +49,7 @@ test('a page made of web components is read and used like any other', async () =
       const define = (name, html) => customElements.define(name, class extends HTMLElement {
         constructor() { super().attachShadow({ mode: 'open' }).innerHTML = html }
       })
-      define('order-form', '<p>Order <slot>Nothing</slot></p><order-field></order-field><p id=out></p>')
+      define('order-form', '<p>Order <slot>Nothing</slot> <a href=/>by\\n phone</a>, please.</p><order-field></order-field><p id=out></p>')
       define('order-field', '<div><button>Less</button></div><label>Guests <input></label><button>Send</button>')
       document.addEventListener('click', event => {
         const [button] = event.composedPath()
@@ -58,7 +58,7 @@ test('a page made of web components is read and used like any other', async () =
       })</script>`,
   })
   await open('/')
-  expect(await read()).toBe('Order\nSoup\nLess\nGuests\nSend')
+  expect(await read()).toBe('Order Soup by phone, please.\nLess\nGuests Send')
   const ref = await refs()
   await agent({ kind: 'fill', target: ref('Guests'), value: '4' })
   await agent({ kind: 'press', key: '2', target: ref('Guests') })

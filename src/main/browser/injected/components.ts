@@ -28,21 +28,48 @@ export function find(selector: string): Element | null {
   return element
 }
 
-/** The text as a person reads it. */
+const holdsComponent = (element: Element): boolean =>
+  [element, ...element.querySelectorAll('*')].some(
+    ({ shadowRoot, localName }) => shadowRoot !== null || localName === 'slot',
+  )
+
+/** The text as a person reads it. A sentence stays in one line, whatever elements it is made of. */
 export function renderedText(element: HTMLElement): string {
-  const isComponent = ({ shadowRoot, localName }: Element) => shadowRoot !== null || localName === 'slot'
-  if (![element, ...element.querySelectorAll('*')].some(isComponent)) return element.innerText
-  const texts = Array.from(contentOf(element), node => {
-    if (node instanceof Text) return node.data.trim()
-    if (!(node instanceof HTMLElement) || getComputedStyle(node).display === 'none') return ''
-    // A "noscript" is not drawn either, and would tell the agent to turn scripts on.
-    return node.localName === 'noscript' ? '' : renderedText(node).trim()
-  })
-  return texts.filter(Boolean).join('\n')
+  if (!holdsComponent(element)) return element.innerText
+  const lines: string[] = []
+  let line = ''
+  const endLine = () => {
+    lines.push(line.trim())
+    line = ''
+  }
+  const read = (element: HTMLElement) => {
+    if (!holdsComponent(element)) {
+      line += element.innerText
+      return
+    }
+    const keepsSpaces = getComputedStyle(element).whiteSpace.startsWith('pre')
+    for (const node of contentOf(element)) {
+      if (node instanceof Text) {
+        const text = keepsSpaces ? node.data : node.data.replace(/\s+/g, ' ')
+        line += line.endsWith(' ') && !keepsSpaces ? text.trimStart() : text
+      }
+      // A "noscript" is not drawn either, and would tell the agent to turn scripts on.
+      if (!(node instanceof HTMLElement) || node.localName === 'noscript') continue
+      const { display } = getComputedStyle(node)
+      if (display === 'none') continue
+      const isInline = /^(inline|contents)/.test(display) && node.localName !== 'br'
+      if (!isInline) endLine()
+      read(node)
+      if (!isInline) endLine()
+    }
+  }
+  read(element)
+  endLine()
+  return lines.filter(Boolean).join('\n')
 }
 
 /** What is drawn in the element: of a component its own tree, and in the place of a slot what the page gave for it. */
-function contentOf(element: Element): ArrayLike<Node> {
+function contentOf(element: Element): Iterable<Node> {
   const given = element instanceof HTMLSlotElement ? element.assignedNodes() : []
   return given.length > 0 ? given : (element.shadowRoot ?? element).childNodes
 }

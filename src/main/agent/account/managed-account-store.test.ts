@@ -94,6 +94,19 @@ test('a service that does not answer is not asked again for a minute', async () 
   expect(asked()).toBe(2)
 })
 
+test('a session that the service no longer knows says so, and leaves the turns to the own key', async () => {
+  const store = await signedIn()
+  service.answerOnce('GET /api/account', fails(401, 'No such session.'))
+  const reason = 'Your sign-in has expired. Sign in again.'
+  expect(await store.status()).toEqual({ state: 'unavailable', email: EMAIL, allowance: null, reason })
+  expect(await store.getCredential()).toBeNull()
+
+  const handle = await store.requestSignIn(EMAIL)
+  service.openMail()
+  await store.pollSignIn(handle)
+  expect(await store.status()).toMatchObject({ state: 'signed-in' })
+})
+
 test('an allowance that runs out between two looks at it withholds the credential at once', async () => {
   const store = await signedIn()
   const credential = await store.getCredential()

@@ -42,6 +42,12 @@ const reportedAllowance = z.object({
   exhausted: z.boolean().catch(false),
 }) satisfies z.ZodType<AccountAllowance>
 
+/** What the service says of a session. Without an answer its allowance is null, which withholds nothing. */
+interface Standing {
+  allowance: AccountAllowance | null
+  expired: boolean
+}
+
 type ServiceRequest = Pick<RequestInit, 'method' | 'body'>
 
 export interface ManagedAccountOptions {
@@ -57,7 +63,7 @@ export class ManagedAccountStore implements CredentialProvider {
   readonly #origin: string
   readonly #file: SecretFile<StoredAccount>
   /** What the service last told, or null when it did not answer: so the next steps need not wait for it again. */
-  #known: { of: StoredAccount; allowance: AccountAllowance | null; at: number } | undefined
+  #known: (Standing & { of: StoredAccount; at: number }) | undefined
 
   constructor({ folder, secrets, origin }: ManagedAccountOptions) {
     this.#secrets = secrets
@@ -82,7 +88,11 @@ export class ManagedAccountStore implements CredentialProvider {
     if (!token) {
       return { state: 'unavailable', email, allowance: null, reason: `${SESSION_UNREADABLE} Sign in again.` }
     }
-    return { state: 'signed-in', email, allowance: await this.#currentAllowance(account, token) }
+    const { allowance, expired } = await this.#currentStanding(account, token)
+    if (expired) {
+      return { state: 'unavailable', email, allowance, reason: 'Your sign-in has expired. Sign in again.' }
+    }
+    return { state: 'signed-in', email, allowance }
   }
 
   /** Has the service send the mail with the link. */
@@ -122,13 +132,13 @@ export class ManagedAccountStore implements CredentialProvider {
     this.#known = undefined
   }
 
-  /** None once the allowance is spent, so that the person's own key takes over. */
+  /** None once the allowance is spent or the session has expired, so that the person's own key takes over. */
   async getCredential(): Promise<ProviderCredential | null> {
     const account = this.configured ? await this.#file.read() : null
     const apiKey = account && (await openSecret(this.#secrets, account.sessionToken))
     if (!apiKey) return null
-    const allowance = await this.#currentAllowance(account, apiKey)
-    if (allowance?.exhausted) return null
+    const { allowance, expired } = await this.#currentStanding(account, apiKey)
+    if (expired || allowance?.exhausted) return null
     return { apiKey, baseUrl: this.#origin, onSpent: () => this.#noteSpent(account) }
   }
 
@@ -156,19 +166,21 @@ export class ManagedAccountStore implements CredentialProvider {
     return this.#callWith(session, SESSION_UNREADABLE, path, request)
   }
 
-  /** Falls back to the last known allowance when the service does not answer; null when there is none. */
-  async #currentAllowance(account: StoredAccount, token: string): Promise<AccountAllowance | null> {
+  /** Falls back to what was last known when the service does not answer. */
+  async #currentStanding(account: StoredAccount, token: string): Promise<Standing> {
     const known = this.#known?.of === account ? this.#known : undefined
-    if (known && Date.now() - known.at < ALLOWANCE_TTL_MS) return known.allowance
-    const allowance = (await this.#fetchAllowance(token)) ?? known?.allowance ?? null
-    this.#known = { of: account, allowance, at: Date.now() }
-    return allowance
+    if (known && Date.now() - known.at < ALLOWANCE_TTL_MS) return known
+    const standing = (await this.#fetchStanding(token)) ?? known ?? { allowance: null, expired: false }
+    this.#known = { ...standing, of: account, at: Date.now() }
+    return standing
   }
 
-  async #fetchAllowance(token: string): Promise<AccountAllowance | undefined> {
+  async #fetchStanding(token: string): Promise<Standing | undefined> {
     try {
       const response = await this.#call('/api/account', {}, token, ALLOWANCE_TIMEOUT_MS)
-      return response.ok ? reportedAllowance.parse(await response.json()) : undefined
+      if (response.status === 401) return { allowance: null, expired: true }
+      if (!response.ok) return undefined
+      return { allowance: reportedAllowance.parse(await response.json()), expired: false }
     } catch {
       // A missing allowance blocks nothing: the service itself refuses requests that are not paid for.
       return undefined
@@ -179,7 +191,7 @@ export class ManagedAccountStore implements CredentialProvider {
   #noteSpent(account: StoredAccount): void {
     const { allowanceMicroUsd = 0, spentMicroUsd = 0 } = this.#known?.allowance ?? {}
     const allowance = { allowanceMicroUsd, spentMicroUsd, remainingMicroUsd: 0, exhausted: true }
-    this.#known = { of: account, allowance, at: Date.now() }
+    this.#known = { allowance, expired: false, of: account, at: Date.now() }
   }
 
   async #callWith(

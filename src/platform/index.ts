@@ -7,11 +7,13 @@ import { watchPower } from './node/power.ts'
 import { keychain, keyFile, sealing } from './node/secrets.ts'
 import { systemOpener } from './node/system-opener.ts'
 import { systemPaths } from './node/system-paths.ts'
+import { followTimeZone } from './node/time-zone.ts'
 import { updates } from './node/updates/update.ts'
 import { utilityHost } from './node/utility.ts'
 
 export type * from './contract.ts'
 
+followTimeZone()
 const paths = systemPaths(process.env)
 const utility = utilityHost()
 

@@ -102,6 +102,20 @@ export const dueSavedTasks = (db: DbHandle, at = now()): SavedTaskRecord[] =>
     .all(`SELECT * FROM saved_tasks WHERE state = 'enabled' AND next_run_at <= ? ORDER BY next_run_at`, at)
     .map(toSavedTask)
 
+/**
+ * Counts the occurrences to come anew. They were counted in the time zone and by the clock of that moment, and the
+ * person may have flown since, or have set a clock right that was far ahead.
+ */
+export function recountNextRuns(db: DbHandle, at = now()): void {
+  const coming = db
+    .all(`SELECT * FROM saved_tasks WHERE state = 'enabled' AND next_run_at > ?`, at)
+    .map(toSavedTask)
+  for (const task of coming) {
+    const next_run_at = nextOccurrence(task, at)
+    if (next_run_at !== task.nextRunAt) updateRow(db, 'saved_tasks', task.id, { next_run_at })
+  }
+}
+
 export function earliestNextRun(db: DbHandle): number | null {
   const [row = {}] = db.all(`SELECT min(next_run_at) AS at FROM saved_tasks WHERE state = 'enabled'`)
   return optInt(row, 'at')

@@ -19,7 +19,10 @@ const NINE = new Date(2026, 0, 5, 9).getTime()
 const DAILY = { schedule: 'daily', scheduleHour: 9, scheduleMinute: 0 } as const
 
 beforeEach(() => void vi.useFakeTimers({ now: NINE - MINUTE }))
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
 
 function setUp() {
   const stores = testDatabases()
@@ -99,6 +102,24 @@ test('an occurrence does not fire again when the clock is set back, and the sche
   await vi.advanceTimersByTimeAsync(MINUTE + DAY)
   expect(create).toHaveBeenCalledTimes(2)
   expect((await savedTasks.runs(savedTaskId)).map(run => run.scheduledFor)).toEqual([NINE + DAY, NINE])
+})
+
+test('after a flight, and after a clock that was years ahead is set right, a schedule goes by the new time', async () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  vi.setSystemTime('2031-01-05T12:00')
+  const { scheduler, savedTasks, save } = setUp()
+  scheduler.start()
+  await save()
+  const next = async () => (await savedTasks.list())[0]?.nextRunAt
+  for (const [zone, time] of [
+    ['Europe/Berlin', '2031-01-05T20:00'],
+    ['Europe/Berlin', '2026-01-05T20:00'],
+  ] as const) {
+    vi.stubEnv('TZ', zone)
+    vi.setSystemTime(time)
+    await vi.advanceTimersByTimeAsync(MINUTE)
+    expect(await next()).toBe(new Date(time.replace('05T20', '06T09')).getTime())
+  }
 })
 
 test('a run that cannot start fails by itself, and a task deleted meanwhile does not run', async () => {

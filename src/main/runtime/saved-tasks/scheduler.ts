@@ -12,6 +12,7 @@ import {
   earliestNextRun,
   finishRun,
   reconcileInterruptedRuns,
+  recountNextRuns,
   requireSavedTask,
   type SavedTaskRecord,
   type SavedTaskRun,
@@ -95,6 +96,7 @@ export class SavedTaskScheduler {
     this.#running = true
     try {
       const at = now()
+      recountNextRuns(this.#db, at)
       // Asked anew for each: while one is being started, the person may pause or delete the next.
       for (let task = this.#nextDue(at); task; task = this.#nextDue(at)) await this.#runDue(task, at)
     } catch (error) {

@@ -17,7 +17,8 @@ export const turnContext = (
   environment: [
     workspaceLine(workspace),
     `Platform: ${PLATFORM}`,
-    `Date: ${new Date().toISOString().slice(0, 10)}`,
+    // The person's own day, which in UTC may be over or yet to come. Swedish writes it as YYYY-MM-DD.
+    `Date: ${new Date().toLocaleDateString('sv')}`,
     ...(news ? [news] : []),
   ].join('\n'),
   ...(memories && { memories }),

@@ -1,0 +1,16 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { turnContext } from './turn-context.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+test.each([
+  ['America/New_York', '2026-01-05T20:00'],
+  ['Asia/Tokyo', '2026-01-05T08:00'],
+])("in %s a task is told the person's own day", (zone, time) => {
+  vi.stubEnv('TZ', zone)
+  vi.useFakeTimers({ now: new Date(time) })
+  expect(turnContext(null).environment).toMatch(/^Date: 2026-01-05$/m)
+})

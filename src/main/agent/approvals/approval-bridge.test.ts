@@ -110,6 +110,14 @@ test('an answer that may not be meant for the card does not allow it', async () 
   expect(await changed).toMatchObject({ decision: 'deny', reason: expect.stringContaining('changed') })
 })
 
+test('a card can still be allowed when the clock is set back under it', async () => {
+  const { bridge, answer } = launch()
+  const asked = bridge.requestCommandApproval(command('touch a'))
+  vi.setSystemTime(Date.now() - 60 * MINUTE)
+  expect(answer('allow_once')).toEqual({ accepted: true, reason: null })
+  expect(await asked).toMatchObject({ decision: 'allow_once' })
+})
+
 test('trust for a task lasts an hour, while the person is there and does not stop it', async () => {
   const { bridge, answer, cards } = launch()
   const first = bridge.requestCommandApproval(command('touch a'))

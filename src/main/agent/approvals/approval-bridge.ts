@@ -140,7 +140,9 @@ export class ApprovalBridge {
       this.#take(requestId)?.answer({ decision, source: 'person', ...(reason && { reason }) })
       return ACCEPTED
     }
-    if (now() < card.acceptDecisionsAfter) {
+    const shownFor = now() - card.presentedAt
+    // Below 0 the clock has been set back, and the person would be refused until it has caught up.
+    if (shownFor >= 0 && shownFor < KEYBOARD_QUIET_MS) {
       log({ event: 'approval_too_fast', requestId })
       return refused('decision arrived inside the keyboard-quiet window')
     }

@@ -40,6 +40,7 @@ export class BrowserServiceError extends BrowserError<
   | 'MUTATION_TARGET_CHANGED'
   | 'NAVIGATION_FAILED'
   | 'NAVIGATION_TIMEOUT'
+  | 'DOWNLOAD_REFUSED'
   | 'INTERACTION_FAILED'
   | 'INVALID_SELECTOR'
   | 'INVALID_WAIT_TEXT'

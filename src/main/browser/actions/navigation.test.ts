@@ -100,9 +100,10 @@ test('no redirect, link or download leads off the web', async () => {
     '/download': (_, response) => response.writeHead(200, { 'content-disposition': 'attachment' }).end('x'),
   })
   await open('/')
-  for (const path of ['/file', '/name', '/download']) {
+  for (const path of ['/file', '/name']) {
     expect((await open(path)).tabs).toMatchObject([{ url: `${site}/` }])
   }
+  await expect(open('/download')).rejects.toMatchObject(failure('DOWNLOAD_REFUSED'))
   await person({ kind: 'click', target: { selector: 'a' } })
   await expect(agent({ kind: 'open', url: 'file:///', newTab: true })).rejects.toMatchObject(
     failure('UNSAFE_SCHEME'),

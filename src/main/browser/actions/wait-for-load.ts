@@ -1,4 +1,4 @@
-import type { Page } from '../../../platform/contract.ts'
+import type { Page, PlatformError } from '../../../platform/contract.ts'
 import { BrowserServiceError } from '../errors.ts'
 
 const NAVIGATION_TIMEOUT_MS = 30_000
@@ -7,7 +7,7 @@ const ERR_ABORTED = -3
 
 const tabClosed = () => new Error('The tab was closed.')
 
-/** Starts a navigation and waits for its end. A load that is stopped, refused or turns into a download ends well. */
+/** Starts a navigation and waits for its end. A load that is stopped or refused ends well. */
 export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
   return new Promise((resolve, reject) => {
     /** Until a navigation has started, the events are still those of an earlier one. */
@@ -61,8 +61,14 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
       page.on('destroyed', () => settle(tabClosed())),
     ]
     if (page.destroyed) return settle(tabClosed())
-    // `load` rejects for what the events above report in more detail.
-    void Promise.allSettled([trigger()]).then(() => {
+    void Promise.allSettled([trigger()]).then(([outcome]) => {
+      // All else that `load` rejects for is reported by the events above, in more detail.
+      if (outcome.status === 'rejected' && (outcome.reason as PlatformError).code === 'DOWNLOAD') {
+        failure = new BrowserServiceError(
+          'DOWNLOAD_REFUSED',
+          'That address is a download, which this browser does not keep. The tab shows what it showed before.',
+        )
+      }
       triggerSettled = true
       if (phase === 'ended') settle()
     })

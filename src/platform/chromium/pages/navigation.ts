@@ -83,9 +83,11 @@ export class Navigation {
     await this.#makeWay()
     const address = toEngineUrl(url)
     this.#requested = requestFor(address)
-    const { errorText, loaderId } = await this.#options.session.send('Page.navigate', { url: address })
+    const { session } = this.#options
+    const { errorText, loaderId, isDownload } = await session.send('Page.navigate', { url: address })
     if (errorText) {
       this.#requested = null
+      if (isDownload) throw fault('DOWNLOAD', 'The address is a download, which is refused.')
       throw fault('FAILED', `The page did not load: ${netError(errorText).name}.`)
     }
     // Without one the address differed only in its fragment.

@@ -26,9 +26,14 @@ function outcomeOf({ decision, status, resultSummary }: CommandExecutionItem): s
   return status === 'running' ? 'Still running…' : 'Nothing was reported back.'
 }
 
+/** What colours, moves or titles a terminal, also where the output ends in the middle of it. */
+const TERMINAL_CODES =
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
+  /\x1b(?:\[[0-?]*[ -/]*(?:[@-~]|$)|\][^\x07\x1b\n]*(?:\x07|\x1b\\|$)|[ -/]*(?:[0-~]|$))/g
+
 export const CommandCard = memo(function CommandCard({ item }: { item: CommandExecutionItem }) {
   const { command, status, exitCode, stdoutTail, stderrTail } = item
-  const output = [stdoutTail, stderrTail].filter(Boolean).join('\n')
+  const output = [stdoutTail, stderrTail].filter(Boolean).join('\n').replace(TERMINAL_CODES, '')
   const summary = (
     <>
       <span className="font-medium">{verbFor(item)}</span>

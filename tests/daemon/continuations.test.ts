@@ -75,6 +75,21 @@ test('a request that a stop cut short is not taken for a new one, and its files 
   expect(asked.map(({ parts }) => parts)).toEqual([input, input])
 })
 
+test('the model hears of an edit that the person has undone, until it edits that file anew', async () => {
+  const { host, threadId, text } = await start()
+  host.model([edit()], [say('Done.')], [edit()], [say('Again.')], [say('Hello.')])
+  await host.run(threadId, 'Work.')
+  const change = (await host.items(threadId)).find(item => item.type === 'fileChange')
+  const { changeSetId = '' } = change ?? {}
+  await host.client.request('fileChange/undo', { threadId, changeSetId })
+  expect(text()).toBe('before\n')
+  await host.run(threadId, 'Do it after all.')
+  const heard = expect.stringMatching(/The person has undone .*\n- .*note\.txt/)
+  expect(host.history()).toContainEqual(['user', heard, 'Do it after all.'])
+  await host.run(threadId, 'Hi.')
+  expect(host.history()?.at(-1)).toEqual(['user', 'Hi.'])
+})
+
 test('an edit that was stopped before anybody allowed it is not told as one that may have happened', async () => {
   const { host, threadId, goOn } = await start({
     'item/fileChange/requestApproval': () => {

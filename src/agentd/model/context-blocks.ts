@@ -5,6 +5,7 @@ const TRUSTED_CONTEXT_KEYS: readonly string[] = [
   'memories',
   'retry',
   'continuation',
+  'undone',
 ]
 
 function renderContextBlock(name: string, body: string, untrusted = false): string {

@@ -12,6 +12,7 @@ import { continuationNote } from './continuation.ts'
 import { appendSteeringInput } from './provider-history.ts'
 import { revertDiscardedChanges } from './rewind.ts'
 import { ApprovalEndedTurn, badEnding } from './turn-ending.ts'
+import { undoneEditsNote } from './undone-edits.ts'
 
 /** A turn as its work sees it. */
 export interface TurnRun {
@@ -67,8 +68,10 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
     const { continues = [], leftovers } = turn
     const retry =
       leftovers && (await revertDiscardedChanges(leftovers, state.config.workspaceRoot, services.undo))
+    const undone = undoneEditsNote(state)
     const context = {
       ...request.context,
+      ...(undone && { undone }),
       ...(retry && { retry }),
       ...(continues.length > 0 && { continuation: continuationNote(state, continues) }),
     }

@@ -42,7 +42,7 @@ async function editFile(name: string): Promise<string> {
   writeFileSync(path, 'rye\n')
   const patch = `*** Begin Patch\n*** Update File: ${name}\n@@\n-rye\n+spelt\n*** End Patch`
   orvo.service.model(
-    [call('apply_patch', { patch }), call('shell_command', { cmd: `cat ${name}` })],
+    [call('apply_patch', { patch }), call('shell_command', { cmd: `printf '\\033[32mbaked\\033[m'` })],
     [say('Done.')],
   )
   await write(page, 'Change it')
@@ -60,10 +60,13 @@ test('an edit shows its lines and is undone; a run shows its output', async () =
   await button(page, 'Undo change').click()
   await panel().getByText('Change undone').waitFor()
   expect(readFileSync(path, 'utf8')).toBe('rye\n')
+  await transcript(page).getByText('1 command, 1 step').waitFor()
 
   await tab('Edits').press('ArrowRight')
-  await panel().getByRole('button', { name: 'Ran cat menu.txt Completed' }).click()
-  await panel().getByText('spelt').waitFor()
+  await panel()
+    .getByRole('button', { name: /^Ran printf .* Completed$/ })
+    .click()
+  await panel().getByText('baked', { exact: true }).waitFor()
 })
 
 test('an undo that would overwrite later work is refused in a toast, and looks anew each time', async () => {

@@ -100,6 +100,7 @@ test('the steps are all that was said and done, also by a model that calls its t
 test.each<[string, ThreadItem[]]>([
   ['2 searches, 1 page read, 1 command, 1 step', [read(), command(), web(), web({ tool: 'fetch' }), web()]],
   ['2 files changed, 1 step', [applied(['a', 'b']), applied(['a']), change(['c'])]],
+  ['1 file changed, 1 step', [applied(['a']), { ...applied(['b']), undoStatus: 'undone' }]],
   ['1 command, 2 steps', [command(), command({ decision: 'held' }), command({ decision: 'denied' })]],
   ['Done', [commentary('Asking'), tool('create_task')]],
   [

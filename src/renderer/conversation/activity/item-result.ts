@@ -14,6 +14,10 @@ const WEB_FAILURES = [
 export const itemStatus = (item: ThreadItem): ItemStatus | undefined =>
   'status' in item && item.type !== 'missionCheckpoint' ? item.status : undefined
 
+/** Whether the person has taken an edit back. */
+export const isUndone = (item: ThreadItem): boolean =>
+  item.type === 'fileChange' && item.undoStatus === 'undone'
+
 export const isBusy = (status: string | undefined): boolean => status === 'running' || status === 'pending'
 
 /** The short text at the end of a step row. `isAnswered`: the person has decided about an action that was put off. */
@@ -21,7 +25,7 @@ export function itemResult(item: ThreadItem, isAnswered = false): string | undef
   if (item.type === 'webResearch') return webResult(item)
   if ('decision' in item && item.decision === 'held')
     return isAnswered ? COPY.approvals.nothingRan : COPY.approvals.itemHeld
-  if ('undoStatus' in item && item.undoStatus === 'undone') return 'Undone'
+  if (isUndone(item)) return 'Undone'
   const news = newsOf(item)
   if (news) return news
   // A title such as "Made a deck" would read as a success.

@@ -1,6 +1,7 @@
 import { type ItemOf, isAllowed, type ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { formatElapsed } from '../../foundation/format/index.ts'
 import { describeItem } from './describe-item.ts'
+import { isUndone } from './item-result.ts'
 
 export const isWorkItem = ({ type }: ThreadItem): boolean =>
   type !== 'reasoning' && type !== 'userMessage' && type !== 'agentMessage'
@@ -71,9 +72,9 @@ function summarizeSteps(steps: readonly ThreadItem[], endedEarly: boolean): stri
 }
 
 const isAppliedEdit = (item: ThreadItem): item is ItemOf<'fileChange'> =>
-  item.type === 'fileChange' && item.status === 'completed'
+  item.type === 'fileChange' && item.status === 'completed' && !isUndone(item)
 
-/** The files that were edited, each once, however many edits there were and however many files each of them changed. */
+/** The files whose edits stand, each once, however many edits there were and however many files each of them changed. */
 export const changedFiles = (items: readonly ThreadItem[]): string[] => [
   ...new Set(items.filter(isAppliedEdit).flatMap(({ paths }) => paths)),
 ]

@@ -2,6 +2,7 @@ import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn, ErrorAction, TurnEndCause } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
+import { isUndone } from '../activity/item-result.ts'
 import { isMissionFinished } from '../mission/mission-text.ts'
 import { deriveReceiptFacts, fileCount, type ReceiptFacts } from '../mission/receipt.ts'
 import type { TurnView } from './turn-view.ts'
@@ -48,7 +49,9 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
   const staysOpen = isLastTurn && !receipt
   const checkpoints = staysOpen ? view.checkpoints : []
   const isAnswered = turn?.endCause === 'approval_held' && !openQuestion
-  const note = turn?.endCause && !isAnswered ? ENDED_NOTES[turn.endCause] : undefined
+  const isSilent = turn?.status === 'completed' && !view.answer && view.checkpoints.length === 0
+  const endedNote = turn?.endCause && !isAnswered ? ENDED_NOTES[turn.endCause] : undefined
+  const note = isSilent ? COPY.conversation.noAnswer : endedNote
 
   return {
     checkpoints: checkpoints.map(checkpoint => ({
@@ -76,6 +79,6 @@ function receiptOf({ items, turn, mission, conversationId }: TurnFacts): Receipt
 }
 
 const followUpsFor = (items: readonly ThreadItem[]): string[] =>
-  FOLLOW_UPS.filter(([type]) => items.some(item => item.type === type))
+  FOLLOW_UPS.filter(([type]) => items.some(item => item.type === type && !isUndone(item)))
     .map(([, suggestion]) => suggestion)
     .slice(0, 2)

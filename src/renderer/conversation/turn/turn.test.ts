@@ -92,6 +92,11 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
     { expectsReceipt: true },
   ],
   ['failed to make one', { items: [made('failed'), answer('a')] }, { followUps: ['Make this shorter'] }],
+  [
+    'made an edit that was undone',
+    { items: [item('fileChange', { status: 'completed', paths: ['a'], undoStatus: 'undone' }), answer('a')] },
+    {},
+  ],
   ['is not the last', { items: [made('completed'), checkpoint, answer('a')], isLastTurn: false }, {}],
   [
     'asks in a checkpoint',
@@ -108,6 +113,11 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
     'is held at a checkpoint',
     { turn: held, openQuestion: 'held', items: [checkpoint] },
     { checkpoints: [{ checkpoint, summary: HELD_NOTE }] },
+  ],
+  [
+    'says nothing',
+    { items: [runs('ls'), answer('')], isLastTurn: false },
+    { endedNote: 'Orvo ended here without an answer. Write "Go on" to get one.' },
   ],
   ['was stopped', { turn: turn({ status: 'interrupted', error: 'Stopped.' }) }, { paused: true }],
   ['was stopped long ago', { turn: turn({ status: 'interrupted' }), isLastTurn: false }, {}],

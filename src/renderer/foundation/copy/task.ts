@@ -22,6 +22,7 @@ export const conversation = {
   editingNotice:
     'Editing your last message — the previous answer will be replaced, and its file edits undone where possible.',
   editingCancel: 'Cancel',
+  noAnswer: `${BRAND.shortName} ended here without an answer. Write "Go on" to get one.`,
   reconnecting: 'Reconnecting…',
   sendErrorTitle: 'That message could not be sent.',
   tooLong: (limit: number) =>

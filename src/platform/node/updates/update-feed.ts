@@ -24,13 +24,16 @@ export interface FeedParts {
   raise: <K extends keyof UpdateEvents>(name: K, event: UpdateEvents[K]) => void
 }
 
+/** An archive that can be checked. */
+type SignedFile = Required<Offered['files'][0]>
+
 /** One feed: what it offers, and the archive that was fetched from it. Once closed it is silent. */
 export class Feed {
   readonly #parts: FeedParts
   readonly #closed = new AbortController()
   #checking: Promise<Offer> | undefined
   #downloads = Promise.resolve()
-  #ready: { version: string; sha512: string } | undefined
+  #ready: { version: string; file: SignedFile } | undefined
 
   constructor(parts: FeedParts) {
     this.#parts = parts
@@ -49,11 +52,11 @@ export class Feed {
     return this.#ready?.version
   }
 
-  /** That version's archive, verified again: it lies in a cache folder, which other programs clean. */
+  /** That version with its archive, which is fetched again when another program has cleaned the cache folder. */
   async successor(): Promise<Successor> {
-    const archive = this.#ready && (await this.#kept(this.#ready.sha512))
-    if (!this.#ready || !archive) throw fault('FAILED', 'The downloaded update is no longer there.')
-    return { version: this.#ready.version, archive }
+    if (!this.#ready) throw fault('FAILED', 'No update has been downloaded.')
+    const { version, file } = this.#ready
+    return { version, archive: await this.#archive(file) }
   }
 
   close(): void {
@@ -84,17 +87,21 @@ export class Feed {
     const [{ url, size, sha512 }] = files
     // Nothing is fetched that could not be checked.
     if (!sha512) return
+    const file = { url, size, sha512 }
     try {
-      const archive = (await this.#kept(sha512)) ?? (await this.#fetch(url, size, sha512))
-      await this.#parts.tryOut({ version, archive })
-      this.#ready = { version, sha512 }
+      await this.#parts.tryOut({ version, archive: await this.#archive(file) })
+      this.#ready = { version, file }
       this.#raise('downloaded', offer)
     } catch (error) {
       this.#raise('error', error as Error)
     }
   }
 
-  async #fetch(name: string, size: number, sha512: string): Promise<Uint8Array> {
+  async #archive(file: SignedFile): Promise<Uint8Array> {
+    return (await this.#kept(file.sha512)) ?? this.#fetch(file)
+  }
+
+  async #fetch({ url: name, size, sha512 }: SignedFile): Promise<Uint8Array> {
     const { url, file } = this.#parts
     let reported = 0
     const archive = await fetchBytes(`${url}/${name}`, {

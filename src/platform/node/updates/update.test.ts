@@ -164,20 +164,20 @@ afterAll(remove)
 const installing = write(
   'installing',
   `import { updates } from './node/updates/update.ts'
-   const { FEED, KEY, CACHE, FOLDER, AT_QUIT } = process.env
+   const { FEED, KEY, CACHE, FOLDER, BEFORE_INSTALL, AT_QUIT } = process.env
    // Nothing is closed to root.
    if (process.getuid() === 0) process.setuid(65534)
    const build = { packaged: true, version: '1.0.0', updateKey: KEY, folder: FOLDER }
    const quit = () => { new Function(AT_QUIT)(); process.exit() }
    const client = await updates({ build, env: {}, cache: CACHE, quit }).client()
-   client.on('downloaded', () => client.quitAndInstall())
+   client.on('downloaded', () => { new Function(BEFORE_INSTALL)(); client.quitAndInstall() })
    client.on('error', error => { console.log(error.message); process.exit(1) })
    client.setFeed(FEED, { development: false })
    await client.check()`,
 )
 
 /** Runs that in a folder of its own; answers what went wrong. */
-async function install({ writable = true, atQuit = '' } = {}) {
+async function install({ writable = true, beforeInstall = '', atQuit = '' } = {}) {
   const place = join(feed.folder, 'place')
   const folder = join(place, 'orvo')
   writeApplication(folder, '1.0.0')
@@ -185,7 +185,8 @@ async function install({ writable = true, atQuit = '' } = {}) {
   chmodSync(feed.folder, 0o777)
   chmodSync(place, writable ? 0o777 : 0o555)
   chmodSync(folder, 0o777)
-  const own = { FEED: feed.url, KEY: feed.key, CACHE: cache, FOLDER: folder, AT_QUIT: atQuit }
+  const steps = { BEFORE_INSTALL: beforeInstall, AT_QUIT: atQuit }
+  const own = { FEED: feed.url, KEY: feed.key, CACHE: cache, FOLDER: folder, ...steps }
   const child = spawn(process.execPath, [await installing], {
     // As when the person starts it from there.
     cwd: folder,
@@ -205,6 +206,12 @@ test('the new version takes the place of the old one and starts', async () => {
   expect(said).toBe('')
   await expect.poll(() => lastStarted()).toBe('1.1.0')
   expect(readdirSync(place)).toEqual(['orvo'])
+})
+
+test('an update whose archive was cleaned from the cache is fetched again', async () => {
+  const clean = `process.getBuiltinModule('fs').rmSync(process.env.CACHE, { recursive: true })`
+  expect((await install({ beforeInstall: clean })).said).toBe('')
+  await expect.poll(() => lastStarted()).toBe('1.1.0')
 })
 
 test('the old version comes back and starts when the new one is lost on the way', async () => {

@@ -8,6 +8,7 @@ test.each<[UpdateState, ReturnType<typeof updateAction>, string | undefined]>([
   [{ phase: 'not_available' }, 'check', 'This is the newest version.'],
   [{ phase: 'available' }, null, undefined],
   [{ phase: 'blocked_by_work', version: '2' }, 'install', 'Version 2 is ready to install.'],
+  [{ phase: 'downloaded', version: '2', detail: 'Try again.' }, 'install', 'Try again.'],
   [
     { phase: 'downloaded', version: '2', busyReason: 'a task is running' },
     null,

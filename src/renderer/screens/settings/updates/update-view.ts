@@ -51,7 +51,9 @@ export function updateNote({ phase, version, detail, busyReason }: UpdateState):
       return TEXT.notes.installing
     case 'downloaded':
     case 'blocked_by_work':
-      return busyReason ? TEXT.notes.blocked : version && TEXT.notes.ready(version)
+      if (busyReason) return TEXT.notes.blocked
+      // The detail says that a restart or a later check has failed.
+      return detail ?? (version && TEXT.notes.ready(version))
     case 'checking':
     case 'error':
       return undefined

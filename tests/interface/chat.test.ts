@@ -63,6 +63,18 @@ test('a command runs once the person allows it on its card, and the keyboard is 
   expect(readFileSync(join(orvo.workspace, 'log.txt'), 'utf8')).toBe('baked\n')
 })
 
+test('who allows a held action that has expired is told that it did not run', async () => {
+  orvo.service.model([call('shell_command', { cmd: 'touch baked' })], [say('It waits.')])
+  await write(page, 'Bake it')
+  await button(page, 'More approval options').click()
+  await page.getByRole('menuitem', { name: 'Decide later' }).click()
+  await page.getByText('Waiting for you', { exact: true }).waitFor()
+  runSql(orvo.root, "UPDATE pending_effects SET state = 'invalidated', resolved_at = 1")
+  await button(page, 'Run').click()
+  await page.getByText('This approval is no longer valid. The action was not run.').waitFor()
+  await button(page, 'Run').waitFor({ state: 'detached' })
+})
+
 test('a message goes once however often Enter is pressed, and what is typed meanwhile stays as the draft', async () => {
   orvo.service.model([say('Rye it is.')])
   await attach('rye.txt')

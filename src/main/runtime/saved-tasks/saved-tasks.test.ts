@@ -93,6 +93,18 @@ test('a task that is late only because the clock was set forward runs, and withi
   expect(await savedTasks.runs(id)).toMatchObject([{ scheduledFor: NINE, outcome: null }])
 })
 
+test('a clock that was years behind, as after an empty battery, starts nothing when it is set right', async () => {
+  const { create, scheduler, savedTasks, save } = setUp()
+  await save()
+  vi.setSystemTime('2020-01-01T12:00')
+  scheduler.start()
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  vi.setSystemTime(NINE + DAY / 2)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(create).not.toHaveBeenCalled()
+  expect(await savedTasks.list()).toMatchObject([{ nextRunAt: NINE + DAY }])
+})
+
 test('an occurrence does not fire again when the clock is set back, and the schedule goes on', async () => {
   const { create, savedTasks, save } = setUp()
   const { id: savedTaskId } = await save()

@@ -24,6 +24,8 @@ const MIN_TIMEOUT_MS = 1000
 const MAX_TIMEOUT_MS = 60 * 1000
 /** An occurrence that was missed by more than this, while nobody could run it, is skipped. */
 const GRACE_MS = 5 * 60 * 1000
+/** Nobody sets a clock forward by more than this unless it was far off, as after an empty battery. */
+const MAX_CLOCK_CHANGE_MS = 24 * 60 * 60 * 1000
 
 export interface SavedTaskSchedulerOptions {
   db: DbHandle
@@ -116,7 +118,8 @@ export class SavedTaskScheduler {
     const run = claimRun(this.#db, task, task.nextRunAt ?? at, at)
     if (!run) return
     const lateMs = at - run.scheduledFor
-    if (lateMs > GRACE_MS && run.scheduledFor < this.#awakeSince) {
+    const isMissed = run.scheduledFor < this.#awakeSince || lateMs > MAX_CLOCK_CHANGE_MS
+    if (lateMs > GRACE_MS && isMissed) {
       finishRun(this.#db, run.id, 'skipped', `Missed while ${BRAND.name} was not running.`, at)
       log({ event: 'saved_task.skipped', savedTaskId: task.id, lateSeconds: Math.round(lateMs / 1000) })
       return

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { NewConversation } from '../../src/shared/ipc/services.ts'
 import type { SavedTaskSummary } from '../../src/shared/tasks/tasks.ts'
-import { goTo, routeOf, untilStill } from '../harness/page/interface.ts'
+import { goTo, routeOf, setWindowSize, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import { openNewTask, write } from '../harness/page/task-screen.ts'
 import { call, pause, type Step, say } from '../harness/provider/model-script.ts'
@@ -263,6 +263,18 @@ test('an irreversible action is allowed only with its phrase, typed exactly', as
   expect(await button('Run').isEnabled()).toBe(false)
   expect(await flawsOf(page)).toEqual([])
 
+  // The lowest window, and the same at a zoom of 150 %.
+  for (const [width, height] of [
+    [880, 600],
+    [587, 400],
+  ] as const) {
+    await setWindowSize(page, width, height)
+    await untilStill(page)
+    const card = await page.getByLabel('Action approval').boundingBox()
+    const composer = await page.getByRole('textbox', { name: 'Message Orvo' }).boundingBox()
+    expect((card?.y ?? 0) + (card?.height ?? height)).toBeLessThan(composer?.y ?? 0)
+  }
+  await setWindowSize(page, 1200, 800)
   await button("Don't run").click()
   await orvo.settled(id)
   await page.getByText('You declined this, so Orvo stopped here.').waitFor()

@@ -131,6 +131,31 @@ test('the person signs in for the agent, approves its click, and the sign-in las
   expect(existsSync(profile)).toBe(false)
 })
 
+test('a browser that waits for the person is at its page again after a relaunch', async () => {
+  const shop = await startShop()
+  const home = tempFolder()
+  let orvo = await startReadyOrvo({ home })
+  onTestFinished(() => orvo.end())
+  const { id, threadId } = await orvo.createTask()
+  orvo.service.model(
+    [call('browser', { action: 'open', url: `${shop.url}/order` })],
+    callAfterReading(orvo, 'request_browser_takeover', result => ({
+      reason: 'login',
+      tab_id: JSON.parse(result).activeTabId,
+    })),
+    [say('Please sign in.')],
+  )
+  await orvo.send(id, 'Order tea.')
+  await orvo.settled(id)
+  await orvo.end()
+
+  orvo = await startReadyOrvo({ home })
+  const state = () => orvo.query<BrowserState>('browser.state', { threadId })
+  await expect
+    .poll(state)
+    .toMatchObject({ control: 'takeover', tabs: [{ title: 'Sign in', url: `${shop.url}/order` }] })
+})
+
 test('a task’s browser does not outlive an application that is killed', async () => {
   const orvo = await startReadyOrvo({ fixture: 'reply' })
   onTestFinished(orvo.end)

@@ -24,8 +24,8 @@ export interface BrowserServiceOptions extends ActionHooks {
   profiles: Pick<Profiles, 'open' | 'remove'>
   windowRegistry: Pick<WindowRegistry, 'registerView'>
   host: BrowserHost
-  /** Whether the agent waits for the person in this browser since before it was opened. */
-  isHandedOver?: (taskId: string) => boolean
+  /** Which page the agent has handed to the person, if it waits for them since before this browser was opened. */
+  handedOver?: (taskId: string) => { url: string | null } | undefined
 }
 
 /**
@@ -182,7 +182,7 @@ export class BrowserService {
   }
 
   async #start(taskId: string): Promise<TaskBrowser> {
-    const { profiles, windowRegistry, host, isHandedOver } = this.#options
+    const { profiles, windowRegistry, host, handedOver } = this.#options
     const isCurrent = () => this.#tasks.get(taskId) === browser
     const browser: TaskBrowser = new TaskBrowser({
       taskId,
@@ -197,10 +197,13 @@ export class BrowserService {
         this.#emitState({ ...browser.describe(), control: 'agent' })
       },
     })
-    if (isHandedOver?.(taskId)) browser.control.set('takeover', 'human')
+    const handOver = handedOver?.(taskId)
+    if (handOver) browser.control.set('takeover', 'human')
     try {
-      await browser.openTab()
+      const { page } = await browser.openTab()
       if (this.#disposed) throw taskDisconnected()
+      // Nobody waits for this load: its failure shows in the tab.
+      if (handOver?.url && isAllowedBrowserUrl(handOver.url)) page.load(handOver.url).catch(() => {})
       return browser
     } catch (error) {
       await browser.close()

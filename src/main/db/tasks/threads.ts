@@ -197,6 +197,16 @@ export const markedThreads = (db: DbHandle): Map<string, ThreadMarks> =>
       ]),
   )
 
+/** Keeps which page the agent has handed over, so that a relaunch can open it again. */
+export function setHandOverUrl(db: DbHandle, id: string, url: string): void {
+  db.prepare('UPDATE threads SET hand_over_url = ? WHERE id = ?').run(url, id)
+}
+
+export function handOverUrl(db: DbHandle, id: string): string | null {
+  const row = db.prepare('SELECT hand_over_url FROM threads WHERE id = ?').get(id)
+  return row ? optText(row, 'hand_over_url') : null
+}
+
 const toThread = (row: Row): ThreadRecord => ({
   id: reqText(row, 'id'),
   name: optText(row, 'name'),

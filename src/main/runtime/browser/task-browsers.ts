@@ -3,7 +3,7 @@ import type { HostRequests } from '../../../shared/daemon/methods.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import { UNKNOWN_ORIGIN } from '../../agent/approvals/approval-requests.ts'
 import { type BrowserReceipt, BrowserService, mainWindowHost } from '../../browser/index.ts'
-import { appendAudit, type DbHandle } from '../../db/index.ts'
+import { appendAudit, type DbHandle, handOverUrl, setHandOverUrl } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import type { WindowRegistry } from '../../windows/index.ts'
 import type { TaskEvents } from '../events/task-events.ts'
@@ -37,7 +37,8 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
     host: mainWindowHost(window),
     authorizeMutation: gate.authorizeBrowserMutation,
     onReceipt,
-    isHandedOver: threadId => threads.marksOf(threadId).awaitsHandBack,
+    handedOver: threadId =>
+      threads.marksOf(threadId).awaitsHandBack ? { url: handOverUrl(db, threadId) } : undefined,
   })
 
   events.on('taskStopped', ({ threadId }) => {
@@ -63,10 +64,11 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
   /** The agent needs the person for a sign-in, a code, a human check or a payment. */
   function requestTakeover({ threadId, tabId, reason }: TakeoverRequest): { acknowledged: boolean } {
     // A stop may have crossed the request on its way here.
-    if (threads.isStopping(threadId) || browser.connectionState(threadId)?.activeTabId !== tabId)
-      return { acknowledged: false }
+    const tab = browser.connectionState(threadId)?.tabs.find(({ active }) => active)
+    if (threads.isStopping(threadId) || tab?.id !== tabId) return { acknowledged: false }
     browser.setControl(threadId, 'takeover', 'human')
     threads.setAwaitsHandBack(threadId, true)
+    setHandOverUrl(db, threadId, tab.url)
     approvalBridge.denyThreadPending(threadId, 'The browser was handed to the person.')
     appendAudit(db, { actor: 'agent', kind: 'takeover', threadId, subject: reason, payload: { tabId } })
     return { acknowledged: true }

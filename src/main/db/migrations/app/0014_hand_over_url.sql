@@ -1,0 +1,1 @@
+ALTER TABLE threads ADD COLUMN hand_over_url TEXT;

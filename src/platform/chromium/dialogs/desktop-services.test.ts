@@ -8,6 +8,9 @@ import { createWeb, type Web } from '../web.ts'
 import { hiddenWeb } from '../web-options.fixture.ts'
 import { createDesktopServices } from './desktop-services.ts'
 
+/** Nobody may write into it, not even root. */
+const CLOSED_FOLDER = process.platform === 'darwin' ? '/System' : '/proc/sys'
+
 let home: string
 let cache: string
 let web: Web
@@ -166,6 +169,9 @@ test('a saved file keeps to the folder shown and replaces another only when told
   await path.fill('~/Play/a.txt')
   await path.press('Enter')
   await page.getByText(`There is no folder “${join(home, 'Play')}”.`).waitFor()
+  await path.fill(`${CLOSED_FOLDER}/a.txt`)
+  await path.press('Enter')
+  await page.getByText('Nothing can be saved in this folder.').waitFor()
   await path.fill('~/Work/a.txt')
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()

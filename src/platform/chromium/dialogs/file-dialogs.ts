@@ -1,4 +1,4 @@
-import { mkdir, readdir, stat } from 'node:fs/promises'
+import { access, constants, mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, resolve } from 'node:path'
 import type { Dialogs } from '../../contract.ts'
@@ -111,16 +111,24 @@ async function check(
       return 'enter'
     } else if (mode === 'files') {
       if (!found) return { type: 'refused', reason: 'There is no such file.' }
-    } else if (found) {
-      if (!replace) return { type: 'replace?', path }
     } else if (!(await isFolder(dirname(path)))) {
       return { type: 'refused', reason: `There is no folder “${dirname(path)}”.` }
+    } else if (!(await isWritable(dirname(path)))) {
+      return { type: 'refused', reason: 'Nothing can be saved in this folder. Choose another.' }
+    } else if (found && !replace) {
+      return { type: 'replace?', path }
     }
   }
   return null
 }
 
 const isFolder = async (path: string) => (await stat(path).catch(() => null))?.isDirectory() ?? false
+
+const isWritable = (path: string) =>
+  access(path, constants.W_OK).then(
+    () => true,
+    () => false,
+  )
 
 function why(error: unknown): string {
   switch ((error as NodeJS.ErrnoException).code) {

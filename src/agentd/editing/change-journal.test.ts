@@ -187,6 +187,19 @@ function makeReadOnly(path: string): () => void {
   return () => void set(false)
 }
 
+test('a folder that is closed to writing is told by the file that was wanted there', async () => {
+  write('sub/a.txt', 'old')
+  const makeWritable = makeReadOnly(at('sub'))
+  try {
+    for (const after of ['new', null]) {
+      const refusal = `the system does not let Orvo write ${at('sub/a.txt')}`
+      await expect(commit(change('sub/a.txt', after))).rejects.toThrow(refusal)
+    }
+  } finally {
+    makeWritable()
+  }
+})
+
 test('an undo that failed holds up only the edits of its workspace, and can be asked for again', async () => {
   write('sub/a.txt', 'old')
   const { changeSetId } = await commit(change('sub/a.txt', 'new'))

@@ -14,6 +14,7 @@ import { basename, dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { inFolder } from '../../node/path-guard/in-folder.ts'
 import { contains, readOpened, SAFE_READ_FLAGS } from '../../node/path-guard/path-guard.ts'
+import { BRAND } from '../../shared/brand.ts'
 import { uuidv7 } from '../../shared/identifiers.ts'
 
 /** The target, or its folder, was replaced by something else since the change was made. Never used for I/O errors. */
@@ -49,6 +50,9 @@ export async function readRegularFile(
   }
 }
 
+/** What a folder without permission, a locked file and a read-only disk answer to a write. */
+const FORBIDDEN = new Set<string | undefined>(['EACCES', 'EPERM', 'EROFS'])
+
 /** Puts one version in the target's place; null removes the target. */
 export async function writeVersion(
   path: string,
@@ -63,7 +67,13 @@ export async function writeVersion(
       if (lstatSync(name, { throwIfNoEntry: false })?.isSymbolicLink()) {
         throw new DisplacedTargetError(`refusing to replace symbolic link ${path}`)
       }
-      return step()
+      try {
+        return step()
+      } catch (error) {
+        if (!FORBIDDEN.has(codeOf(error))) throw error
+        // The system's own message names only the temporary file.
+        throw new Error(`the system does not let ${BRAND.name} write ${path}`, { cause: error })
+      }
     })
   if (bytes !== null) return replaceInFolder(name, bytes, mode & 0o777, inTargetFolder)
   try {

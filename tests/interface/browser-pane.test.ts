@@ -11,9 +11,10 @@ import { call, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
 
-/** Every page is titled by its path and is one large link to "/pressed". "/hangs" never answers. */
+/** Every page is titled by its path and is one large link to "/pressed". "/hangs" never answers, and "/file" is a download. */
 const site = createServer(({ url = '' }, response) => {
   if (url === '/hangs') return
+  if (url === '/file') response.setHeader('content-disposition', 'attachment')
   const link = '<a href="/pressed" style="position:fixed;inset:0">rye, rye and rye</a>'
   response.setHeader('content-type', 'text/html').end(`<title>${url.slice(1)}</title>${link}`)
 })
@@ -101,10 +102,12 @@ test('the page gives way to a dialog, and a task with a browser opens on it', as
   await expect.poll(viewShows).toBe(true)
 })
 
-test('what is no web address is refused in plain words, and a page that hangs can be stopped', async () => {
+test('what is no web page is refused in plain words, and a page that hangs can be stopped', async () => {
   await button(page, 'Enter an address').click()
   await enter('file:///etc/passwd')
   await pane().getByRole('alert').getByText('That is not a web address.').waitFor()
+  await open('file')
+  await pane().getByRole('alert').getByText('That address is a download').waitFor()
   await open('hangs')
   await button(page, 'Stop loading').click()
   await button(page, 'Reload page').waitFor()

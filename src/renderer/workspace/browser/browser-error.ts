@@ -15,6 +15,10 @@ const SENTENCES: readonly [RegExp, string][] = [
     'That is not a web address. Enter one starting with a site name, like example.com.',
   ],
   [
+    /is a download/,
+    'That address is a download, which this browser does not keep. Open it in your usual browser.',
+  ],
+  [
     /human control|takeover|no back entry|no forward entry/i,
     'That is not available right now. Take over the browser first, then try again.',
   ],

@@ -311,6 +311,8 @@ test('a person who is away is told how the work ended, once, and nothing of what
   await failing.send('Work')
   await expect.poll(told).toEqual(['Orvo finished', 'Orvo could not finish'])
 
+  // The choice "When needed": only what waits for the person is told.
+  await orvo.runtime.settings.update({ notifications: { turnCompleted: false } })
   const asking = await orvo.createTask()
   await orvo.services.threads.setAttended({ threadId: asking.threadId, attended: false })
   orvo.service.model([call('shell_command', { cmd: 'touch made' })], [say('It waits.')])

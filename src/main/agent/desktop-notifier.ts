@@ -34,7 +34,9 @@ export class DesktopNotifier {
   }
 
   turnCompleted(conversationId: string | undefined, title: string, ending: keyof typeof ENDINGS): void {
-    if (!this.#options.preferences().turnCompleted || !this.away) return
+    const { turnCompleted, approvalRequested } = this.#options.preferences()
+    const isWanted = turnCompleted || (ending === 'waiting' && approvalRequested)
+    if (!isWanted || !this.away) return
     this.#notify(`${BRAND.name} ${ENDINGS[ending]}`, title, conversationId)
   }
 

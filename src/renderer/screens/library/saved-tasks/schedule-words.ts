@@ -11,15 +11,17 @@ export const SCHEDULE_LABEL: Record<ScheduleShape['schedule'], string> = {
 
 export const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
 
-const TIME = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-const WEEKDAY = new Intl.DateTimeFormat(undefined, { weekday: 'short' })
+// Not by an `Intl.DateTimeFormat` that is kept: it would stay in the time zone it was made in, also after a flight.
+const timeOfDay = (date: Date) => date.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+const weekdayOf = (date: Date) => date.toLocaleDateString(undefined, { weekday: 'short' })
 
 export const twoDigits = (number: number): string => String(number).padStart(2, '0')
 
 /** The time of day, and before it the weekday unless that is today. */
 export function formatWhen(time: number, now = Date.now()): string {
-  const isToday = new Date(time).toDateString() === new Date(now).toDateString()
-  return isToday ? TIME.format(time) : `${WEEKDAY.format(time)} ${TIME.format(time)}`
+  const date = new Date(time)
+  const isToday = date.toDateString() === new Date(now).toDateString()
+  return isToday ? timeOfDay(date) : `${weekdayOf(date)} ${timeOfDay(date)}`
 }
 
 /** One line that says when a saved task runs, and in which folder. */
@@ -42,7 +44,7 @@ function rhythmOf(task: SavedTaskSummary): string {
 function formatTime(hour: number | null, minute: number | null): string {
   if (hour === null || minute === null) return 'an unset time'
   // Any day will do on which the clocks did not change.
-  return TIME.format(new Date(2001, 0, 1, hour, minute))
+  return timeOfDay(new Date(2001, 0, 1, hour, minute))
 }
 
 const folderName = (path: string): string => path.split('/').findLast(Boolean) ?? path

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import type { SavedTaskSummary } from '../../../../shared/tasks/tasks.ts'
 import { minuteChoices, repeatPatch } from './schedule-choices.ts'
 import { describe } from './schedule-words.ts'
@@ -19,6 +19,8 @@ const task = (fields: Partial<SavedTaskSummary>): SavedTaskSummary => ({
   lastRunAt: null,
   ...fields,
 })
+
+afterEach(() => void vi.unstubAllEnvs())
 
 // Times are in the machine's locale.
 const time = (hour: number, minute: number) =>
@@ -47,6 +49,12 @@ test.each<[Partial<SavedTaskSummary>, string]>([
   ],
 ])('%j reads "%s"', (fields, line) => {
   expect(describe(task(fields), NOW)).toBe(line)
+})
+
+test.each(['America/New_York', 'Asia/Tokyo'])('nine stays nine after a flight to %s', zone => {
+  vi.stubEnv('TZ', zone)
+  const nine = { scheduleHour: 9, scheduleMinute: 0 }
+  expect(describe(task(nine), NOW)).toBe(`Every day at ${time(9, 0)}`)
 })
 
 test.each([

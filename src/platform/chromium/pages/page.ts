@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
+import { within } from '../../../node/within.ts'
 import type { Modifier, Page, PageEvents, Profile, Sender } from '../../contract.ts'
 import { Emitter } from '../../emitter.ts'
 import { fault } from '../../fault.ts'
@@ -52,6 +53,9 @@ export interface PageOwner {
   ended?(lost: boolean): void
 }
 
+/** A frame that is busy for longer is not waited for. */
+const FRAME_ANSWER_MS = 500
+
 /** With nobody to ask, an alert is acknowledged, a page may be left, and every question is declined. */
 export const defaultAnswer = ({ type }: JavaScriptDialog) => type === 'alert' || type === 'beforeunload'
 
@@ -80,6 +84,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   #fixedTitle: string | null = null
   #keyRefused = false
   readonly #filePaths = new Set<string>()
+  /** Of frames in processes of their own, as those of other sites are. */
+  readonly #frameSessions = new Map<string, CdpSession>()
   /** From a crash until the next document. The engine would hold commands back for that long. */
   #crashed = false
 
@@ -198,6 +204,9 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     this.owner?.automated?.()
     this.#keyRefused = false
     await pressKey(this.session, key, modifiers)
+    // The engine's answer can overtake a frame's refusal. The frame's own answer cannot.
+    const answers = Array.from(this.#frameSessions.values(), frame => frame.send('Page.getFrameTree'))
+    await within(FRAME_ANSWER_MS, Promise.allSettled(answers))
     if (this.#keyRefused) throw fault('FAILED', 'The focus is in a frame of another site, which got no key.')
   }
 
@@ -268,8 +277,10 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     })
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const frame = this.#options.engine.session(sessionId)
+      this.#frameSessions.set(sessionId, frame)
       fireAndForget(this.#instrument(frame).finally(() => frame.send('Runtime.runIfWaitingForDebugger')))
     })
+    session.on('Target.detachedFromTarget', ({ sessionId }) => this.#frameSessions.delete(sessionId))
     session.on('Page.fileChooserOpened', chooser => fireAndForget(this.#chooseFiles(session, chooser)))
     await Promise.all([
       session.send('Page.enable'),

@@ -64,7 +64,7 @@ test('a command runs once the person allows it on its card, and the keyboard is 
 })
 
 test('who allows a held action that has expired is told that it did not run', async () => {
-  orvo.service.model([call('shell_command', { cmd: 'touch baked' })], [say('It waits.')])
+  orvo.service.model([call('shell_command', { cmd: 'touch baked' })])
   await write(page, 'Bake it')
   await button(page, 'More approval options').click()
   await page.getByRole('menuitem', { name: 'Decide later' }).click()

@@ -56,7 +56,8 @@ export async function openDialogPage(
         page.close()
         throw fault('FAILED', 'The window stayed empty.')
       }
-      if (window) await page.send('Runtime.evaluate', { expression: PLACE, awaitPromise: true })
+      if (window)
+        await within(LOAD_MS, page.send('Runtime.evaluate', { expression: PLACE, awaitPromise: true }))
       return {
         closed: page.closed,
         close: () => page.close(),

@@ -36,11 +36,15 @@ function enter(path: string): void {
 function show(listing: Listing): void {
   const focusedList = list.contains(document.activeElement)
   const name = props.mode === 'save' ? fileName : ''
+  /** What the person has entered before there was a folder to show. */
+  const early = shown.path ? '' : pathField.value
   shown = listing
   chosen.clear()
   reason.textContent = ''
-  pathField.value = name ? inside(name) : listing.path
-  if (name) pathField.setSelectionRange(pathField.value.length - name.length, pathField.value.length)
+  pathField.value = early || (name ? inside(name) : listing.path)
+  if (name && !early) {
+    pathField.setSelectionRange(pathField.value.length - name.length, pathField.value.length)
+  }
   up.disabled = listing.parent === null
   list.replaceChildren(...listing.entries.map(entryRow))
   if (!listing.entries.length)

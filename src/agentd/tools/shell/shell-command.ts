@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import * as z from 'zod'
+import { isFolder } from '../../../node/is-folder.ts'
 import { accepted } from '../../../node/path-guard/path-guard.ts'
 import { baseName } from '../../../node/sandbox/programs.ts'
 import type { ActionKind } from '../../../shared/daemon/thread-items.ts'
@@ -56,12 +56,6 @@ export async function prepareShellCommand(
     wantsNetwork: input.sandbox_permissions?.includes('network') ?? false,
   }
 }
-
-const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    found => found.isDirectory(),
-    () => false,
-  )
 
 async function actionOf(command: string, cwd: string): Promise<ActionKind> {
   const action = classifyShellCommand(command)

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { isFolder } from '../../../node/is-folder.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { getThread, listConversations, threadForConversation, workingFolders } from '../../db/index.ts'
 import { log } from '../logging.ts'
@@ -146,9 +146,3 @@ export class IsolatedTasks {
     return cwd && this.worktrees.manages(cwd) ? cwd : undefined
   }
 }
-
-const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    found => found.isDirectory(),
-    () => false,
-  )

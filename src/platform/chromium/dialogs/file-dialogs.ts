@@ -1,6 +1,7 @@
 import { access, constants, mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, resolve } from 'node:path'
+import { isFolder } from '../../../node/is-folder.ts'
 import type { Dialogs } from '../../contract.ts'
 import { log } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
@@ -121,8 +122,6 @@ async function check(
   }
   return null
 }
-
-const isFolder = async (path: string) => (await stat(path).catch(() => null))?.isDirectory() ?? false
 
 const isWritable = (path: string) =>
   access(path, constants.W_OK).then(

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../shared/ipc/services.ts'
+import type { Unsubscribe } from './ipc/services.ts'
 import { createLogger } from './log/index.ts'
 
 const log = createLogger('runtime')

@@ -7,7 +7,7 @@ import { startTestTask, testDatabases } from '../../src/main/db/databases.fixtur
 import { deleteQueuedTurn, peekQueuedTurn, verifyChain } from '../../src/main/db/index.ts'
 import { Approvals } from '../../src/main/runtime/approvals/approvals.ts'
 import { appendDaemonAudit } from '../../src/main/runtime/daemon/daemon-audit.ts'
-import { TaskEvents } from '../../src/main/runtime/events/task-events.ts'
+import { TaskEvents } from '../../src/main/runtime/threads/task-events.ts'
 import { fakePlatform } from '../../src/platform/fake.ts'
 import { DEFAULT_SETTINGS } from '../../src/shared/settings/default-settings.ts'
 import type { ApprovalResponse } from '../../src/shared/tasks/approvals.ts'

@@ -7,10 +7,10 @@ import {
   MAX_DROPPED_FILES,
   WRITE_TEXT_CHANNEL,
 } from '../../shared/ipc/page-bridge.ts'
-import type { ArtifactsService } from '../../shared/ipc/services.ts'
 import type { HandleInvoke } from '../windows/index.ts'
 import { Id } from './input-schemas.ts'
 import { describeChecks } from './procedure-error.ts'
+import type { ArtifactsService } from './services.ts'
 
 const droppedPath = z.string().min(1).max(4096).refine(isAbsolute, 'Dropped file paths must be absolute.')
 const DroppedFiles = z.object({

@@ -1,8 +1,8 @@
 import type { SecretStatus } from '../../shared/accounts.ts'
 import { uuidv7 } from '../../shared/identifiers.ts'
-import type { Services } from '../../shared/ipc/services.ts'
 import type { LogFields } from '../log/index.ts'
 import type { SettingsAdapter } from '../settings/index.ts'
+import type { Services } from './services.ts'
 
 export interface AccountSession {
   readonly user: { readonly email: string }

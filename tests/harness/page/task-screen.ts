@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import type { NewConversation } from '../../../src/shared/ipc/services.ts'
+import type { NewConversation } from '../../../src/main/ipc/services.ts'
 import type { ReadyOrvo } from '../ready-orvo.ts'
 import { goTo } from './interface.ts'
 

@@ -1,13 +1,8 @@
 import { uuidv7 } from '../../../shared/identifiers.ts'
-import type {
-  ConversationsService,
-  NewConversation,
-  SavedTasksService,
-  ThreadsService,
-} from '../../../shared/ipc/services.ts'
 import { routeForTier } from '../../../shared/model-routes.ts'
 import type { ConversationSummary, ThreadDetail } from '../../../shared/tasks/tasks.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
+import type { ConversationsService, NewConversation, SavedTasksService, ThreadsService } from '../services.ts'
 import { failing, silent, UNAVAILABLE } from './unavailable.fixture.ts'
 
 export const conversations: ConversationsService = {

@@ -8,7 +8,7 @@ import { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import { clearQueuedTurns, countQueuedTurns, type EntityStores, setThreadAttended } from '../../db/index.ts'
 import { appendDaemonAudit } from '../daemon/daemon-audit.ts'
-import { TaskEvents } from '../events/task-events.ts'
+import { TaskEvents } from '../threads/task-events.ts'
 import { Approvals } from './approvals.ts'
 
 const THREAD = 'thread of a'

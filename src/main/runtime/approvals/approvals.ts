@@ -1,5 +1,4 @@
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
-import type { ApprovalsService } from '../../../shared/ipc/services.ts'
 import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { heldEffectApprovedPrompt, heldEffectDeclinedPrompt } from '../../../shared/tasks/held-effects.ts'
 import type { AgentLog } from '../../agent/agent-log.ts'
@@ -15,8 +14,9 @@ import {
   listQueuedTurns,
   unattendedThreadIds,
 } from '../../db/index.ts'
-import type { TaskEvents } from '../events/task-events.ts'
-import { log } from '../logging.ts'
+import type { ApprovalsService } from '../../ipc/services.ts'
+import { log } from '../threads/logging.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
 import { ApprovalCards } from './approval-cards.ts'
 
 export interface ApprovalsOptions extends Pick<ApprovalOptions, 'isStopping'> {

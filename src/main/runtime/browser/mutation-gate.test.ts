@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ThreadStatus } from '../../../shared/daemon/threads.ts'
 import type { ApprovalDecision } from '../../../shared/tasks/approvals.ts'
-import { browserAction } from '../tools/browser-arguments.ts'
+import { browserAction } from './browser-arguments.ts'
 import { type BrowserMutationCall, MutationGate } from './mutation-gate.ts'
 
 const request = {

@@ -1,7 +1,7 @@
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import { UNKNOWN_ORIGIN } from '../../agent/approvals/approval-requests.ts'
 import type { BrowserMutation, BrowserMutationRequest } from '../../browser/index.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 export interface BrowserMutationCall {
   turnId: string

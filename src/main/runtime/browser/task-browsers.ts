@@ -6,12 +6,12 @@ import { type BrowserReceipt, BrowserService, mainWindowHost } from '../../brows
 import { appendAudit, type DbHandle, handOverUrl, setHandOverUrl } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import type { WindowRegistry } from '../../windows/index.ts'
-import type { TaskEvents } from '../events/task-events.ts'
 import { browserFacade } from '../facades/browser-facade.ts'
-import { log, logPayload } from '../logging.ts'
 import type { CleanUp } from '../tasks/remove-task.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
-import { browserTool } from '../tools/browser-tool.ts'
+import { log, logPayload } from '../threads/logging.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
+import { browserTool } from './browser-tool.ts'
 import { MutationGate } from './mutation-gate.ts'
 
 type TakeoverRequest = HostRequests['browser/requestTakeover'][0]

@@ -3,13 +3,13 @@ import { dirname } from 'node:path'
 import { isFolder } from '../../../node/is-folder.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { getThread, listConversations, threadForConversation, workingFolders } from '../../db/index.ts'
-import { log } from '../logging.ts'
-import { conflict } from '../refusals.ts'
+import { assertTaskIdle, type ExecutionSources } from '../threads/execution-state.ts'
+import { log } from '../threads/logging.ts'
+import { conflict } from '../threads/refusals.ts'
 import type { Repository } from '../worktrees/git/repository.ts'
 import { isBelow } from '../worktrees/layout.ts'
 import type { WorktreeReceipt } from '../worktrees/receipts.ts'
 import { WorktreeManager } from '../worktrees/worktree-manager.ts'
-import { assertTaskIdle, type ExecutionSources } from './execution-state.ts'
 
 const MAX_ISOLATED_TASKS = 3
 

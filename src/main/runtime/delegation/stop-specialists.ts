@@ -1,8 +1,8 @@
 import { errMessage } from '../../../shared/err-message.ts'
 import { type DbHandle, descendantsOf } from '../../db/index.ts'
-import type { TaskEvents } from '../events/task-events.ts'
-import { log } from '../logging.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
+import { log } from '../threads/logging.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
 
 export interface SpecialistsOptions {
   db: DbHandle

@@ -3,8 +3,8 @@ import type { TaskOutcome } from '../../../shared/tasks/tasks.ts'
 import { missionRunForConversation, threadForConversation } from '../../db/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
-import { displayTurn } from '../events/display-turn.ts'
-import type { ExecutionSources } from './execution-state.ts'
+import { displayTurn } from '../threads/display-turn.ts'
+import type { ExecutionSources } from '../threads/execution-state.ts'
 
 export interface OutcomeSources extends ExecutionSources {
   link: Pick<DaemonLink, 'request'>

@@ -1,4 +1,4 @@
-import type { AppearanceService } from '../../../shared/ipc/services.ts'
+import type { AppearanceService } from '../../ipc/services.ts'
 import type { SettingsAdapter } from '../../settings/index.ts'
 
 /** The appearance alone, for the interface's controls: it is one group of the settings. */

@@ -1,10 +1,10 @@
 import { TRPCError } from '@trpc/server'
 import { replaceFile } from '../../../node/replace-file.ts'
 import type { Dialogs, Outside } from '../../../platform/contract.ts'
-import type { ArtifactsService } from '../../../shared/ipc/services.ts'
 import { type DbHandle, getConversation } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import { wouldRunAsProgram } from '../../documents/artifacts/executable-extensions.ts'
+import type { ArtifactsService } from '../../ipc/services.ts'
 import { withReason } from '../../ipc/with-reason.ts'
 
 const MAX_LISTED = 500

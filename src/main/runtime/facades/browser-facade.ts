@@ -1,11 +1,11 @@
 import type { Outside, Window } from '../../../platform/contract.ts'
-import type { Services } from '../../../shared/ipc/services.ts'
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import type { BrowserService } from '../../browser/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
-import type { TaskEvents } from '../events/task-events.ts'
-import { attempt } from '../logging.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import type { Services } from '../../ipc/services.ts'
+import { attempt } from '../threads/logging.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 export interface BrowserFacadeOptions {
   db: DbHandle

@@ -1,7 +1,7 @@
 import { TRPCError } from '@trpc/server'
 import type { Outside } from '../../../platform/contract.ts'
-import type { ConnectorsService } from '../../../shared/ipc/services.ts'
 import type { LoadConnectors } from '../../connectors/index.ts'
+import type { ConnectorsService } from '../../ipc/services.ts'
 import { withReason } from '../../ipc/with-reason.ts'
 
 /** That they are signed out, or that the service is down, is for the person to know. */

@@ -1,4 +1,3 @@
-import type { ConversationsService } from '../../../shared/ipc/services.ts'
 import {
   conversationThreadIds,
   listConversations,
@@ -6,16 +5,17 @@ import {
   setConversationArchived,
   setConversationTitle,
 } from '../../db/index.ts'
-import type { ExecutionStreams } from '../events/execution-streams.ts'
-import { assertWritable } from '../refusals.ts'
+import type { ConversationsService } from '../../ipc/services.ts'
 import {
   requireConversation,
   type SummarySources,
   toConversationSummary,
 } from '../tasks/conversation-summary.ts'
 import { createTask, type TaskCreation } from '../tasks/create-task.ts'
-import { exportTranscript, type TranscriptExport } from '../tasks/export-transcript.ts'
 import { removeTask, type TaskRemoval } from '../tasks/remove-task.ts'
+import type { ExecutionStreams } from '../threads/execution-streams.ts'
+import { assertWritable } from '../threads/refusals.ts'
+import { exportTranscript, type TranscriptExport } from '../transcripts/export-transcript.ts'
 import { pageOf, updatedBefore } from './paging.ts'
 
 export interface ConversationsFacadeOptions

@@ -1,14 +1,14 @@
 import type { Dialogs } from '../../../platform/contract.ts'
 import { BRAND } from '../../../shared/brand.ts'
-import type { DataService } from '../../../shared/ipc/services.ts'
 import type { DbHandle } from '../../db/index.ts'
 import { purgePreview } from '../../documents/deletion/purge-preview.ts'
 import type { RemoteDeletion } from '../../documents/deletion/remote-deletion.ts'
+import type { DataService } from '../../ipc/services.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import type { SettingsStore } from '../../settings/index.ts'
-import { log } from '../logging.ts'
-import { assertNothingRunning } from '../refusals.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { log } from '../threads/logging.ts'
+import { assertNothingRunning } from '../threads/refusals.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 export interface DataFacadeOptions {
   db: DbHandle

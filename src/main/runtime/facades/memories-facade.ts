@@ -1,4 +1,3 @@
-import type { MemoriesService } from '../../../shared/ipc/services.ts'
 import type { MemoryFact } from '../../../shared/tasks/tasks.ts'
 import {
   appendAudit,
@@ -9,6 +8,7 @@ import {
   removeMemory,
   searchMemories,
 } from '../../db/index.ts'
+import type { MemoriesService } from '../../ipc/services.ts'
 
 /** The remembered facts, as the person reads, adds and removes them. */
 export const memoriesFacade = (db: DbHandle): MemoriesService => ({

@@ -1,4 +1,4 @@
-import type { Page } from '../../../shared/ipc/services.ts'
+import type { Page } from '../../ipc/services.ts'
 
 /** Lists run from the latest update backwards, and a cursor is the update time of the last row already seen. */
 export function updatedBefore(cursor: string | null): number | undefined {

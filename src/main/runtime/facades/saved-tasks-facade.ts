@@ -1,4 +1,3 @@
-import type { SavedTasksService } from '../../../shared/ipc/services.ts'
 import type { SavedTaskRunSummary, SavedTaskSummary } from '../../../shared/tasks/tasks.ts'
 import {
   createSavedTask,
@@ -12,6 +11,7 @@ import {
   threadForConversation,
   updateSavedTask,
 } from '../../db/index.ts'
+import type { SavedTasksService } from '../../ipc/services.ts'
 import { firstInstruction } from '../saved-tasks/first-instruction.ts'
 import type { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
 import { requireConversation } from '../tasks/conversation-summary.ts'

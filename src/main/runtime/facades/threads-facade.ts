@@ -1,5 +1,4 @@
 import { errMessage } from '../../../shared/err-message.ts'
-import type { ThreadsService } from '../../../shared/ipc/services.ts'
 import type { QueuedMessage } from '../../../shared/tasks/tasks.ts'
 import {
   type DbHandle,
@@ -9,15 +8,16 @@ import {
   setThreadAttended,
   threadForConversation,
 } from '../../db/index.ts'
+import type { ThreadsService } from '../../ipc/services.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
-import type { ExecutionStreams } from '../events/execution-streams.ts'
-import type { Transcripts } from '../events/transcripts.ts'
-import { log } from '../logging.ts'
-import { assertWritable } from '../refusals.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
-import { requireThread, toThreadSummary } from '../tasks/thread-records.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import type { ExecutionStreams } from '../threads/execution-streams.ts'
+import { log } from '../threads/logging.ts'
+import { assertWritable } from '../threads/refusals.ts'
+import { requireThread, toThreadSummary } from '../threads/thread-records.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
+import type { Transcripts } from '../transcripts/transcripts.ts'
 import { pageOf, updatedBefore } from './paging.ts'
 
 export interface ThreadsFacadeOptions {

@@ -1,4 +1,4 @@
-import type { UpdatesService } from '../../../shared/ipc/services.ts'
+import type { UpdatesService } from '../../ipc/services.ts'
 import type { UpdaterService } from '../../updater/index.ts'
 
 export const updatesFacade = (updater: UpdaterService): UpdatesService => ({

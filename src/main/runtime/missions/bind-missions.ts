@@ -1,5 +1,5 @@
 import type { Power } from '../../../platform/contract.ts'
-import type { TaskEvents } from '../events/task-events.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
 import type { MissionLoop } from './mission-loop.ts'
 import { turnEnding } from './turn-ending.ts'
 

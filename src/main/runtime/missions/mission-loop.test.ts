@@ -14,8 +14,8 @@ import {
   listQueuedTurns,
   tasksOfThreads,
 } from '../../db/index.ts'
-import { ExecutionStreams } from '../events/execution-streams.ts'
-import { TaskEvents } from '../events/task-events.ts'
+import { ExecutionStreams } from '../threads/execution-streams.ts'
+import { TaskEvents } from '../threads/task-events.ts'
 import { MissionLoop } from './mission-loop.ts'
 import type { TurnEnding } from './turn-ending.ts'
 

@@ -31,8 +31,8 @@ import {
   setMissionState,
   threadForConversation,
 } from '../../db/index.ts'
-import type { ExecutionStreams } from '../events/execution-streams.ts'
-import type { TaskEvents } from '../events/task-events.ts'
+import type { ExecutionStreams } from '../threads/execution-streams.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
 import { ActiveClock } from './active-clock.ts'
 import { continuationParts, isContinuation, synthesizeCheckpoint } from './checkpoints.ts'
 import {

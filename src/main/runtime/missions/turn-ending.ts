@@ -1,5 +1,5 @@
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
-import { displayTurn } from '../events/display-turn.ts'
+import { displayTurn } from '../threads/display-turn.ts'
 
 /** How a turn ended, as Missions and saved runs count it. */
 export interface TurnEnding {

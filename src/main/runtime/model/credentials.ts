@@ -1,7 +1,6 @@
 import { TRPCError } from '@trpc/server'
 import type { Secrets } from '../../../platform/contract.ts'
 import { DEFAULT_ACCOUNT_ORIGIN } from '../../../shared/brand.ts'
-import type { Services } from '../../../shared/ipc/services.ts'
 import { ManagedAccountStore } from '../../agent/account/managed-account-store.ts'
 import type { AnthropicClient } from '../../agent/model/anthropic-client.ts'
 import { type CredentialProvider, firstAvailableCredential } from '../../agent/model/credentials.ts'
@@ -9,6 +8,7 @@ import { ProviderSecretStore } from '../../agent/secrets/provider-secret-store.t
 import { VoiceSecretStore } from '../../agent/secrets/voice-secret-store.ts'
 import { OpenAITranscriptionService } from '../../agent/voice/openai-transcription.ts'
 import type { Auth } from '../../ipc/procedure-context.ts'
+import type { Services } from '../../ipc/services.ts'
 
 export interface CredentialsOptions {
   /** Where the sealed files lie. */

@@ -4,10 +4,10 @@ import type { CredentialProvider } from '../../agent/model/credentials.ts'
 import { ModelProxy, type ModelProxyOptions, type UsageUpdate } from '../../agent/model/model-proxy.ts'
 import { UsageLedger } from '../../agent/model/usage-ledger.ts'
 import { addThreadUsage, type DbHandle, getThread, recordUsageEvent } from '../../db/index.ts'
-import type { ExecutionStreams } from '../events/execution-streams.ts'
-import type { TaskEvents } from '../events/task-events.ts'
-import { attempt, logTo } from '../logging.ts'
-import { usageForThread } from '../tasks/thread-records.ts'
+import type { ExecutionStreams } from '../threads/execution-streams.ts'
+import { attempt, logTo } from '../threads/logging.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
+import { usageForThread } from '../threads/thread-records.ts'
 
 export interface ModelAccessOptions
   extends Pick<ModelProxyOptions, 'resolveBody' | 'missionBudget' | 'onMissionSpendRefused' | 'isStopping'> {

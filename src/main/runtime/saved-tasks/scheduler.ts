@@ -3,7 +3,6 @@ import type { Power } from '../../../platform/contract.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { now } from '../../../shared/identifiers.ts'
-import type { ConversationsService, ThreadsService } from '../../../shared/ipc/services.ts'
 import type { AgentLog } from '../../agent/agent-log.ts'
 import {
   claimRun,
@@ -18,6 +17,7 @@ import {
   type SavedTaskRun,
   startRun,
 } from '../../db/index.ts'
+import type { ConversationsService, ThreadsService } from '../../ipc/services.ts'
 
 const MIN_TIMEOUT_MS = 1000
 /** Somebody may set the clock in the meantime, so it is looked at again after this long. */

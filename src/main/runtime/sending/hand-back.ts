@@ -2,9 +2,9 @@ import { isWorking } from '../../../shared/daemon/threads.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
-import type { TaskEvents } from '../events/task-events.ts'
-import { log } from '../logging.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { log } from '../threads/logging.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 import type { MessageSender } from './message-sender.ts'
 
 export interface HandBackOptions {

@@ -1,6 +1,5 @@
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import type { Continuation, OutgoingMessage } from '../../../shared/ipc/services.ts'
 import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import type { SendReceipt } from '../../../shared/tasks/tasks.ts'
 import {
@@ -12,10 +11,11 @@ import {
   type ThreadRecord,
   threadForConversation,
 } from '../../db/index.ts'
+import type { Continuation, OutgoingMessage } from '../../ipc/services.ts'
 import type { Approvals } from '../approvals/approvals.ts'
-import { attempt, log } from '../logging.ts'
 import type { ModelAccess } from '../model/model-access.ts'
-import { assertWritable, conflict } from '../refusals.ts'
+import { attempt, log } from '../threads/logging.ts'
+import { assertWritable, conflict } from '../threads/refusals.ts'
 import { ArrivalOrder } from './arrival-order.ts'
 import { QueueDrainer } from './queue-drainer.ts'
 import { type TurnRequest, TurnStarter, type TurnStarterOptions } from './turn-starter.ts'

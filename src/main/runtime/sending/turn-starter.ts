@@ -1,12 +1,12 @@
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
-import type { Continuation, OutgoingMessage } from '../../../shared/ipc/services.ts'
 import { listMessages, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
-import { persistItem } from '../events/stored-messages.ts'
-import type { TaskEvents } from '../events/task-events.ts'
-import { attempt } from '../logging.ts'
+import type { Continuation, OutgoingMessage } from '../../ipc/services.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { attempt } from '../threads/logging.ts'
+import { persistItem } from '../threads/stored-messages.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 import { turnContext } from './turn-context.ts'
 
 /** What a turn is there for: a message, or the request of the turn before it. */

@@ -9,7 +9,7 @@ import {
   type DbHandle,
   getConversation,
 } from '../../db/index.ts'
-import type { ThreadRegistry } from './thread-registry.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 export const UNTITLED = 'Untitled task'
 

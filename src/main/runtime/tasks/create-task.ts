@@ -1,5 +1,4 @@
 import { LOCAL_AGENT_ID, LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../../shared/identifiers.ts'
-import type { NewConversation } from '../../../shared/ipc/services.ts'
 import { TIER_ROUTES } from '../../../shared/model-routes.ts'
 import type { IpcSettings } from '../../../shared/settings/settings.ts'
 import {
@@ -8,18 +7,18 @@ import {
   startConversation,
   threadForConversation,
 } from '../../db/index.ts'
+import type { NewConversation } from '../../ipc/services.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
-import { depthUnder } from '../delegation/delegation-rules.ts'
-import { MANAGER_TITLE } from '../delegation/instructions.ts'
-import { attempt } from '../logging.ts'
-import { beginMission, missionLimits } from '../missions/mission-limits.ts'
-import { assertWritable } from '../refusals.ts'
-import type { ToolDispatcher } from '../tools/dispatcher.ts'
+import type { HostState } from '../threads/host-state.ts'
+import { attempt } from '../threads/logging.ts'
+import { assertWritable } from '../threads/refusals.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 import { UNTITLED } from './conversation-summary.ts'
+import { depthUnder } from './delegation-rules.ts'
 import { executionConfigFor, type TaskChoices } from './execution-config.ts'
-import type { HostState } from './host-state.ts'
-import type { ThreadRegistry } from './thread-registry.ts'
+import { MANAGER_TITLE } from './instructions.ts'
+import { beginMission, missionLimits } from './mission-limits.ts'
 import { resolveWorkspace } from './workspace-folder.ts'
 
 export interface TaskCreation {
@@ -27,13 +26,13 @@ export interface TaskCreation {
   link: DaemonLink
   threads: ThreadRegistry
   approvals: Approvals
-  tools: ToolDispatcher
+  declareTools: (threadId: string, tools: readonly string[]) => void
   hostState: () => Promise<HostState>
 }
 
 /** Starts a task's thread in the daemon and stores the task. When it fails, nothing is left of either. */
 export async function createTask(input: NewConversation, options: TaskCreation): Promise<void> {
-  const { db, link, threads, approvals, tools } = options
+  const { db, link, threads, approvals, declareTools } = options
   assertWritable(db)
   await link.ready()
   const hostState = await options.hostState()
@@ -76,7 +75,7 @@ export async function createTask(input: NewConversation, options: TaskCreation):
     threads.add(threadId, task.id)
     approvals.syncApprovalContext(threadId)
     if (task.mission) beginMission(db, task.id, task.mission)
-    tools.declare(threadId, executionConfig.dynamicTools)
+    declareTools(threadId, executionConfig.dynamicTools)
   } catch (error) {
     // Only rows of our own making: an id that was taken belongs to another task.
     if (threads.conversationForThread(threadId))

@@ -2,11 +2,11 @@ import { errMessage } from '../../../shared/err-message.ts'
 import { conversationThreadIds, type DbHandle, deleteConversation } from '../../db/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
-import type { TaskEvents } from '../events/task-events.ts'
-import { log } from '../logging.ts'
 import type { ModelAccess } from '../model/model-access.ts'
-import { assertWritable } from '../refusals.ts'
-import type { ThreadRegistry } from './thread-registry.ts'
+import { log } from '../threads/logging.ts'
+import { assertWritable } from '../threads/refusals.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 /** Removes what some part of the application keeps for a task, and returns how many files that were. */
 export type CleanUp = (task: { conversationId: string; threadIds: string[] }) => Promise<number>

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import { listMemories, tasksOfThreads } from '../../db/index.ts'
+import { toolsForTask } from '../tasks/tool-sets.ts'
 import { ToolDispatcher } from './dispatcher.ts'
 import { memoryCommitTool } from './memory-commit.ts'
 import { dynamicToolResult, type ToolHandlers } from './tool-call.ts'
-import { toolsForTask } from './tool-sets.ts'
 
 function setUp(handlers: ToolHandlers = {}) {
   const stores = testDatabases()

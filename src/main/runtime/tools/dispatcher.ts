@@ -1,10 +1,10 @@
 import { TRPCError } from '@trpc/server'
 import type { DynamicToolResult, HostRequests } from '../../../shared/daemon/methods.ts'
 import type { DbHandle } from '../../db/index.ts'
-import { mayDelegate } from '../delegation/delegation-rules.ts'
+import { mayDelegate } from '../tasks/delegation-rules.ts'
+import { DELEGATION_TOOLS } from '../tasks/tool-sets.ts'
 import { objectValue } from './tool-arguments.ts'
 import { dynamicToolResult, type ToolHandler, type ToolHandlers } from './tool-call.ts'
-import { DELEGATION_TOOLS } from './tool-sets.ts'
 
 type ToolRequest = HostRequests['item/tool/call'][0]
 

@@ -6,14 +6,14 @@ import type { PathResolver } from '../../paths/index.ts'
 import type { SettingsAdapter, SettingsStore } from '../../settings/index.ts'
 import type { WindowRegistry } from '../../windows/index.ts'
 import { Approvals } from '../approvals/approvals.ts'
-import { ExecutionStreams } from '../events/execution-streams.ts'
-import { TaskEvents } from '../events/task-events.ts'
-import { attempt, logTo } from '../logging.ts'
 import { bindMissions } from '../missions/bind-missions.ts'
 import { MissionLoop } from '../missions/mission-loop.ts'
 import { Credentials } from '../model/credentials.ts'
 import { ensureLocalEntities } from '../tasks/local-entities.ts'
-import { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { ExecutionStreams } from '../threads/execution-streams.ts'
+import { attempt, logTo } from '../threads/logging.ts'
+import { TaskEvents } from '../threads/task-events.ts'
+import { ThreadRegistry } from '../threads/thread-registry.ts'
 
 /** What the boot has brought up before the runtime. */
 export interface BootContext {

@@ -1,7 +1,7 @@
 import { DaemonLink, type DaemonLinkOptions } from '../daemon/daemon-link.ts'
 import { hostHandlers } from '../daemon/host-handlers.ts'
-import { bindNotifications } from '../events/notifications.ts'
 import { ModelAccess } from '../model/model-access.ts'
+import { bindNotifications } from '../notifications/daemon-notifications.ts'
 import type { Capabilities } from './capabilities.ts'
 import type { Core } from './core.ts'
 

@@ -1,17 +1,17 @@
 import { anyConnectorConnected } from '../../connectors/index.ts'
 import { IsolatedTasks } from '../delegation/isolated-tasks.ts'
 import { stopSpecialistsWithTheirLeader } from '../delegation/stop-specialists.ts'
-import { Transcripts } from '../events/transcripts.ts'
 import { conversationsFacade } from '../facades/conversations-facade.ts'
 import { savedTasksFacade } from '../facades/saved-tasks-facade.ts'
 import { threadsFacade } from '../facades/threads-facade.ts'
-import { logTo } from '../logging.ts'
 import { bindSavedRuns, closeSavedRunOfDeletedTask } from '../saved-tasks/bind-saved-runs.ts'
 import { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
 import { continueAfterHandBack } from '../sending/hand-back.ts'
 import { MessageSender } from '../sending/message-sender.ts'
-import { type HostState, probeConnectors } from '../tasks/host-state.ts'
+import { type HostState, probeConnectors } from '../threads/host-state.ts'
+import { logTo } from '../threads/logging.ts'
 import { coordinationTools } from '../tools/coordination/coordination-tools.ts'
+import { Transcripts } from '../transcripts/transcripts.ts'
 import type { Capabilities } from './capabilities.ts'
 import type { Core } from './core.ts'
 import type { Daemon } from './daemon.ts'
@@ -48,7 +48,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
   })
   const conversations = conversationsFacade({
     ...shared,
-    tools,
+    declareTools: (threadId, names) => tools.declare(threadId, names),
     dialogs: platform.dialogs,
     defaultWorkspace: paths.workspace,
     missionOf: conversationId => missionLoop.snapshot(conversationId),

@@ -1,11 +1,11 @@
 import * as z from 'zod'
 import type { ConversationSnapshot } from '../../../../shared/ipc/execution-events.ts'
-import type { ThreadsService } from '../../../../shared/ipc/services.ts'
 import { MAX_MESSAGE_PARTS } from '../../../../shared/tasks/message-parts.ts'
 import { THREAD_KINDS } from '../../../../shared/tasks/tasks.ts'
 import { subscribeToExecution } from '../../execution-subscription.ts'
 import { Cursor, EffortAlias, Id, MessagePartSchema, ModelAlias } from '../../input-schemas.ts'
 import { localProcedure, router } from '../../procedures.ts'
+import type { ThreadsService } from '../../services.ts'
 
 const ofThread = z.object({ threadId: Id })
 

@@ -1,6 +1,6 @@
 import { errMessage } from '../../../../shared/err-message.ts'
 import { getConversation } from '../../../db/index.ts'
-import { assertTaskIdle } from '../../delegation/execution-state.ts'
+import { assertTaskIdle } from '../../threads/execution-state.ts'
 import type { IntegrationResult } from '../../worktrees/integrate.ts'
 import type { WorktreeReceipt } from '../../worktrees/receipts.ts'
 import { requiredString } from '../tool-arguments.ts'

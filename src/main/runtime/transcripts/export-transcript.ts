@@ -2,8 +2,8 @@ import { replaceFile } from '../../../node/replace-file.ts'
 import type { Dialogs } from '../../../platform/contract.ts'
 import { type DbHandle, threadForConversation } from '../../db/index.ts'
 import { conversationMarkdown } from '../../documents/export/transcript.ts'
-import type { Transcripts } from '../events/transcripts.ts'
-import { requireConversation, UNTITLED } from './conversation-summary.ts'
+import { requireConversation, UNTITLED } from '../tasks/conversation-summary.ts'
+import type { Transcripts } from './transcripts.ts'
 
 export interface TranscriptExport {
   db: DbHandle

@@ -16,13 +16,13 @@ import {
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { needsPerson } from '../delegation/task-outcome.ts'
-import { attempt } from '../logging.ts'
 import type { ModelAccess } from '../model/model-access.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
-import { displayTurn, endingCopy } from './display-turn.ts'
-import type { ExecutionStreams } from './execution-streams.ts'
-import { persistItem } from './stored-messages.ts'
-import type { TaskEvents } from './task-events.ts'
+import { displayTurn, endingCopy } from '../threads/display-turn.ts'
+import type { ExecutionStreams } from '../threads/execution-streams.ts'
+import { attempt } from '../threads/logging.ts'
+import { persistItem } from '../threads/stored-messages.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 export interface NotificationOptions {
   db: DbHandle

@@ -1,7 +1,7 @@
 import type { MissionCheckpointItem } from '../../../shared/daemon/thread-items.ts'
 import type { ThreadStatus, TurnRecord } from '../../../shared/daemon/threads.ts'
-import type { Unsubscribe } from '../../../shared/ipc/services.ts'
 import type { MissionRun, QueuedTurn } from '../../db/index.ts'
+import type { Unsubscribe } from '../../ipc/services.ts'
 import { ListenerMap } from '../../listener-map.ts'
 
 type OfThread = { threadId: string }

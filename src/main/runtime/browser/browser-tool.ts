@@ -1,9 +1,9 @@
 import { type BrowserService, isBrowserMutationAction } from '../../browser/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
-import type { MutationGate } from '../browser/mutation-gate.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
+import { dynamicToolResult, type ToolHandler } from '../tools/tool-call.ts'
 import { browserAction } from './browser-arguments.ts'
-import { dynamicToolResult, type ToolHandler } from './tool-call.ts'
+import type { MutationGate } from './mutation-gate.ts'
 
 export interface BrowserToolOptions {
   browser: BrowserService

@@ -11,12 +11,12 @@ import {
   type ThreadRecord,
   threadForConversation,
 } from '../../db/index.ts'
-import { attempt } from '../logging.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
-import { requireThread, toSharedThread, toThreadSummary, usageForThread } from '../tasks/thread-records.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
-import { displayTurn } from './display-turn.ts'
-import { messagesAsItems, syntheticTurns } from './stored-messages.ts'
+import { displayTurn } from '../threads/display-turn.ts'
+import { attempt } from '../threads/logging.ts'
+import { messagesAsItems, syntheticTurns } from '../threads/stored-messages.ts'
+import { requireThread, toSharedThread, toThreadSummary, usageForThread } from '../threads/thread-records.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 /** How many of the newest items and turns a screen gets. */
 const NEWEST = 500

@@ -1,7 +1,7 @@
 import { TRPCError } from '@trpc/server'
-import { READ_ONLY } from '../../shared/ipc/storage-failures.ts'
-import type { DbHandle } from '../db/index.ts'
-import type { ThreadRegistry } from './tasks/thread-registry.ts'
+import { READ_ONLY } from '../../../shared/ipc/storage-failures.ts'
+import type { DbHandle } from '../../db/index.ts'
+import type { ThreadRegistry } from './thread-registry.ts'
 
 /** A refusal whose sentence reaches the person. Any failure without a code reaches them as the general sentence. */
 export const conflict = (message: string): TRPCError => new TRPCError({ code: 'CONFLICT', message })

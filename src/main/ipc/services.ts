@@ -1,4 +1,4 @@
-import type { AccountStatus, SecretStatus, SignInHandle, SignInPollResult } from '../accounts.ts'
+import type { AccountStatus, SecretStatus, SignInHandle, SignInPollResult } from '../../shared/accounts.ts'
 import type {
   AppInfo,
   DocumentEngineStatus,
@@ -7,11 +7,16 @@ import type {
   RuntimeStatus,
   StorageNotice,
   UpdateState,
-} from '../application.ts'
-import type { BrowserActionResult, BrowserFindResult, BrowserState, PersonBrowserAction } from '../browser.ts'
-import type { CloudConnections, CloudProviderId, ConnectorStatus } from '../connections.ts'
-import type { ThreadItem } from '../daemon/thread-items.ts'
-import type { UndoResult } from '../daemon/threads.ts'
+} from '../../shared/application.ts'
+import type {
+  BrowserActionResult,
+  BrowserFindResult,
+  BrowserState,
+  PersonBrowserAction,
+} from '../../shared/browser.ts'
+import type { CloudConnections, CloudProviderId, ConnectorStatus } from '../../shared/connections.ts'
+import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
+import type { UndoResult } from '../../shared/daemon/threads.ts'
 import type {
   ArtifactPreview,
   ExportResult,
@@ -19,12 +24,13 @@ import type {
   PagePreview,
   PendingRemoteDeletion,
   PurgePreview,
-} from '../files.ts'
-import type { EffortLevel, ModelTier } from '../model-routes.ts'
-import type { Appearance, IpcSettings } from '../settings/settings.ts'
-import type { ApprovalResponse, PresentedApproval } from '../tasks/approvals.ts'
-import type { ArtifactRef, MessagePart } from '../tasks/message-parts.ts'
-import type { MissionLimits } from '../tasks/missions.ts'
+} from '../../shared/files.ts'
+import type { ConversationSnapshot, ExecutionEvent } from '../../shared/ipc/execution-events.ts'
+import type { EffortLevel, ModelTier } from '../../shared/model-routes.ts'
+import type { Appearance, IpcSettings } from '../../shared/settings/settings.ts'
+import type { ApprovalResponse, PresentedApproval } from '../../shared/tasks/approvals.ts'
+import type { ArtifactRef, MessagePart } from '../../shared/tasks/message-parts.ts'
+import type { MissionLimits } from '../../shared/tasks/missions.ts'
 import type {
   AssistantProfileId,
   ConversationSummary,
@@ -39,10 +45,9 @@ import type {
   ThreadDetail,
   ThreadKind,
   ThreadSummary,
-} from '../tasks/tasks.ts'
-import type { TranscriptionInput, TranscriptionResult } from '../transcription.ts'
-import type { UsageWindow } from '../usage.ts'
-import type { ConversationSnapshot, ExecutionEvent } from './execution-events.ts'
+} from '../../shared/tasks/tasks.ts'
+import type { TranscriptionInput, TranscriptionResult } from '../../shared/transcription.ts'
+import type { UsageWindow } from '../../shared/usage.ts'
 
 export type Unsubscribe = () => void
 type Listener<T> = (value: T) => void

@@ -1,7 +1,7 @@
 import type { ThreadStatus } from '../../../shared/daemon/threads.ts'
 import { countQueuedTurns, type DbHandle, threadForConversation } from '../../db/index.ts'
-import { conflict } from '../refusals.ts'
-import type { ThreadRegistry } from '../tasks/thread-registry.ts'
+import { conflict } from './refusals.ts'
+import type { ThreadRegistry } from './thread-registry.ts'
 
 export interface ExecutionSources {
   db: DbHandle

@@ -5,7 +5,7 @@ import {
   requiredBrowserValue,
   requiredString,
   type ToolArguments,
-} from './tool-arguments.ts'
+} from '../tools/tool-arguments.ts'
 
 const MODIFIERS: readonly unknown[] = ['alt', 'control', 'meta', 'shift'] satisfies KeyModifier[]
 

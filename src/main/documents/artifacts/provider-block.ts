@@ -40,7 +40,7 @@ export async function providerBlockOf(
 
 async function isLargePicture(bytes: Buffer): Promise<boolean> {
   if (bytes.length > MAX_PICTURE_BYTES) return true
-  const { default: imageSize } = await import('image-size')
+  const { imageSize } = await import('image-size')
   try {
     const { width = 0, height = 0 } = imageSize(bytes)
     return Math.max(width, height) > MAX_PICTURE_SIDE

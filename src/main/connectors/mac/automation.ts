@@ -22,31 +22,34 @@ export class AutomationError extends Error {
 }
 
 export interface JxaRun {
-  /** JavaScript for Automation, with a `run` handler that takes the arguments and returns one JSON text. */
+  /** JavaScript for Automation, with a function `main` that takes the arguments and returns one JSON text. */
   script: string
   args?: readonly string[]
   timeoutMs?: number
 }
 
-/** What the script printed, parsed; `undefined` when it printed nothing. */
+/**
+ * What the script printed, parsed; `undefined` when it printed nothing. Every account of the Mac can list the arguments
+ * of our processes, and a mail's text is among the data: so all goes through standard input, where osascript looks for
+ * its script when it is given neither a file nor "-e" (man osascript).
+ */
 export async function runJxa(
   { script, args = [], timeoutMs = DEFAULT_TIMEOUT_MS }: JxaRun,
   program = OSASCRIPT,
 ): Promise<unknown> {
-  // Options end at the first plain argument. Before that, an id such as "-e…" would be run as code.
-  const endOfOptions = args[0]?.startsWith('-') ? ['--'] : []
   let printed: string
   try {
-    const { stdout } = await promisify(execFile)(
-      program,
-      ['-l', 'JavaScript', '-e', script, ...endOfOptions, ...args],
-      {
-        env: { PATH: '/usr/bin:/bin' },
-        timeout: timeoutMs,
-        killSignal: 'SIGKILL',
-        maxBuffer: MAX_OUTPUT_BYTES,
-      },
-    )
+    const running = promisify(execFile)(program, ['-l', 'JavaScript'], {
+      env: { PATH: '/usr/bin:/bin' },
+      timeout: timeoutMs,
+      killSignal: 'SIGKILL',
+      maxBuffer: MAX_OUTPUT_BYTES,
+    })
+    const { stdin } = running.child
+    // A program that ends before it has read everything is judged by its exit.
+    stdin?.on('error', () => {})
+    stdin?.end(`${script}\nfunction run() { return main(${literalOf(args)}) }\n`)
+    const { stdout } = await running
     printed = stdout.trim()
   } catch (failure) {
     throw classify(failure as ExecFileException)
@@ -59,9 +62,16 @@ export async function runJxa(
 }
 
 /**
- * By the Apple Event error numbers in the error output. The failure's own message is not looked at: it repeats the
- * arguments, in which a subject like "Order 4-600" would pass for one.
+ * Plain data as JavaScript. Only ASCII: osascript may take a script's text for one in the Mac's old encoding, and older
+ * engines end a string at some line separators.
  */
+const literalOf = (data: unknown): string =>
+  JSON.stringify(data).replace(
+    /[^ -~]/g,
+    character => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  )
+
+/** By the Apple Event error numbers in the error output. The failure's own message names only the program. */
 function classify({ killed, code, stderr = '' }: ExecFileException): AutomationError {
   const says = (...signs: string[]) => signs.some(sign => stderr.includes(sign))
   // -1712: the app itself did not answer an event in time.

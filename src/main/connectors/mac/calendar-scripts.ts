@@ -3,7 +3,7 @@ import { COLUMNS } from './columns-script.ts'
 // JavaScript for Automation. Reading a property is a call, and each one is a round trip to the app.
 
 export const CALENDARS_SCRIPT = `
-function run() {
+function main() {
   const calendars = Application('Calendar').calendars()
   return JSON.stringify(calendars.map(calendar => ({ name: calendar.name(), writable: calendar.writable() })))
 }`
@@ -14,7 +14,7 @@ function run() {
  * calendar's own time zone, hence a day's grace; how far "COUNT" reaches cannot be told here.
  */
 export const LIST_EVENTS_SCRIPT = `${COLUMNS}
-function run([name, start, end, limit]) {
+function main([name, start, end, limit]) {
   const [from, to] = [new Date(start), new Date(end)]
   const dayBefore = new Date(from - 86400000).toISOString().slice(0, 10).replace(/-/g, '')
   const hasEnded = rule => (/UNTIL=([0-9]{8})/.exec(rule) || [])[1] < dayBefore
@@ -53,7 +53,7 @@ function run([name, start, end, limit]) {
 }`
 
 export const CREATE_EVENT_SCRIPT = `
-function run([name, title, start, end, location, notes]) {
+function main([name, title, start, end, location, notes]) {
   const app = Application('Calendar')
   const calendar = name ? app.calendars.byName(name) : app.calendars().find(each => each.writable())
   if (!calendar || !calendar.writable()) throw new Error('No writable calendar.')

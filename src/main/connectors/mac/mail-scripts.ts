@@ -27,7 +27,7 @@ function summaryOf(message) {
 }`
 
 export const ACCOUNTS_SCRIPT = `
-function run() {
+function main() {
   const accounts = Application('Mail').accounts().map(account => ({
     name: account.name(),
     address: (account.emailAddresses() || [])[0] || null,
@@ -51,7 +51,7 @@ function unreadOf(mailbox, most) {
   })
 }
 
-function run([name, limit, unreadOnly]) {
+function main([name, limit, unreadOnly]) {
   const most = parseInt(limit, 10)
   const list = unreadOnly === 'true' ? unreadOf : firstOf
   const listed = mailboxesNamed(name).flatMap(mailbox => {
@@ -62,7 +62,7 @@ function run([name, limit, unreadOnly]) {
 }`
 
 export const READ_SCRIPT = `${MAILBOXES}
-function run([id, maxChars, name]) {
+function main([id, maxChars, name]) {
   const number = parseInt(id, 10)
   const mailboxes = Number.isNaN(number) ? [] : mailboxesNamed(name)
   const [message] = mailboxes.flatMap(mailbox => mailbox.messages.whose({ id: number })())
@@ -73,7 +73,7 @@ function run([id, maxChars, name]) {
 }`
 
 export const SEND_SCRIPT = `
-function run([subject, content, toList, ccList]) {
+function main([subject, content, toList, ccList]) {
   const app = Application('Mail')
   const to = JSON.parse(toList)
   const cc = JSON.parse(ccList)

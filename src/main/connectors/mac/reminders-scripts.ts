@@ -7,12 +7,12 @@ const app = Application('Reminders')
 const listNamed = name => (name ? app.lists.byName(name) : app.defaultList())`
 
 export const LISTS_SCRIPT = `${LISTS}
-function run() {
+function main() {
   return JSON.stringify(app.lists().map(list => ({ id: String(list.id()), name: list.name() })))
 }`
 
 export const LIST_REMINDERS_SCRIPT = `${LISTS}${COLUMNS}
-function run([name, completed, limit, maxNotes]) {
+function main([name, completed, limit, maxNotes]) {
   const list = listNamed(name)
   const listName = list.name()
   const rows = list.reminders.whose({ completed: completed === 'true' })
@@ -29,7 +29,7 @@ function run([name, completed, limit, maxNotes]) {
 }`
 
 export const CREATE_REMINDER_SCRIPT = `${LISTS}
-function run([title, name, due, notes]) {
+function main([title, name, due, notes]) {
   const list = listNamed(name)
   const listName = list.name()
   const properties = { name: title }

@@ -102,7 +102,7 @@ export function scriptableApps(apps: Record<string, AppObject>) {
 
   return async ({ script, args }: JxaRun): Promise<unknown> => {
     answered = 0
-    return JSON.parse(runInNewContext(`${script}; run(args)`, { Application: application, args }))
+    return JSON.parse(runInNewContext(`${script}; main(args)`, { Application: application, args }))
   }
 }
 

@@ -9,6 +9,28 @@ export const CLOUD_PROVIDER_IDS = [
 ] as const
 export type CloudProviderId = (typeof CLOUD_PROVIDER_IDS)[number]
 
+/** What the person calls the services and apps, by the id of their connector. */
+export const CONNECTOR_LABELS = {
+  github: 'GitHub',
+  'google-drive': 'Google Drive',
+  gmail: 'Gmail',
+  'google-calendar': 'Google Calendar',
+  slack: 'Slack',
+  notion: 'Notion',
+  linear: 'Linear',
+  'macos-mail': 'Mail',
+  'macos-calendar': 'Calendar',
+  'macos-reminders': 'Reminders',
+} as const
+
+/** What an operation does, for the person: "messages.send" of "gmail" is "send messages in Gmail". */
+export function operationWords(connector: string, operation: string): string {
+  const [verb = '', ...nouns] = operation.split('.').reverse()
+  const words = [verb.replace(/[A-Z]/g, start => ` ${start.toLowerCase()}`).trim(), ...nouns]
+  const labels: Record<string, string | undefined> = CONNECTOR_LABELS
+  return `${words.join(' ')} in ${labels[connector] ?? connector}`
+}
+
 export interface ConnectorStatus {
   id: string
   label: string

@@ -1,3 +1,4 @@
+import { operationWords } from '../../../shared/connections.ts'
 import type {
   CommandApprovalRequest,
   DisplayToken,
@@ -77,7 +78,7 @@ function summaryOf(action: ParsedAction): string {
     case 'network':
       return `${action.method} ${action.host.text}`
     case 'connector':
-      return `${action.connector.text}: ${action.operation.text}`
+      return operationWords(action.connector.text, action.operation.text)
     case 'browser':
       return `${action.action.text} on ${action.origin.text}`
   }

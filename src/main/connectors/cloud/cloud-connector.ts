@@ -1,4 +1,4 @@
-import type { CloudProviderId, ConnectorStatus } from '../../../shared/connections.ts'
+import { type CloudProviderId, CONNECTOR_LABELS, type ConnectorStatus } from '../../../shared/connections.ts'
 import { type SecretProvider, secretReferenceOf } from '../credentials/secret-provider.ts'
 import { type Operation, TableAdapter } from '../operation-table.ts'
 import { type CloudApi, CloudJsonClient } from './cloud-json-client.ts'
@@ -8,7 +8,6 @@ export type CloudOperation = Operation<CloudJsonClient>
 /** All that tells one cloud connector from another. */
 export interface CloudService {
   id: CloudProviderId
-  label: string
   api: Omit<CloudApi, 'providerName'>
   scopes: readonly string[]
   /** Shown for an account whose name is not known. */
@@ -31,17 +30,18 @@ export class CloudConnector extends TableAdapter<CloudJsonClient> {
   readonly #reference: string
 
   constructor(service: CloudService, options: CloudConnectorOptions) {
-    const { id: connectorId, label: providerName, api, operations } = service
-    const { secretReference = secretReferenceOf(connectorId), apiBase = api.apiBase } = options
+    const { id, api, operations } = service
+    const label = CONNECTOR_LABELS[id]
+    const { secretReference = secretReferenceOf(id), apiBase = api.apiBase } = options
     const client = new CloudJsonClient({
       ...api,
       ...options,
-      connectorId,
-      providerName,
+      connectorId: id,
+      providerName: label,
       secretReference,
       apiBase,
     })
-    super(service, operations, client)
+    super({ id, label }, operations, client)
     this.#service = service
     this.#secrets = options.secrets
     this.#reference = secretReference
@@ -49,7 +49,8 @@ export class CloudConnector extends TableAdapter<CloudJsonClient> {
 
   /** What the secret provider cannot tell counts as absent. */
   async status(): Promise<ConnectorStatus> {
-    const { id, label, genericAccountLabel, notConnectedReason } = this.#service
+    const { id, label } = this
+    const { genericAccountLabel, notConnectedReason } = this.#service
     const scopes = [...this.#service.scopes]
     if (!(await this.#secrets.hasSecret(this.#reference).catch(() => false))) {
       const reason = notConnectedReason ?? `${label} has not been connected.`

@@ -69,7 +69,6 @@ const OPERATIONS: CloudOperation[] = [
 
 const GITHUB: CloudService = {
   id: 'github',
-  label: 'GitHub',
   api: {
     apiBase: CONNECTOR_ORIGINS.github,
     errorPrefix: 'GITHUB',

@@ -84,7 +84,6 @@ const OPERATIONS: CloudOperation[] = [
 
 const GMAIL: CloudService = {
   id: 'gmail',
-  label: 'Gmail',
   api: { apiBase: CONNECTOR_ORIGINS.gmail, errorPrefix: 'GMAIL' },
   scopes: ['gmail.readonly', 'gmail.send'],
   genericAccountLabel: 'Google account',

@@ -86,7 +86,6 @@ const OPERATIONS: CloudOperation[] = [
 
 const GOOGLE_CALENDAR: CloudService = {
   id: 'google-calendar',
-  label: 'Google Calendar',
   api: { apiBase: CONNECTOR_ORIGINS.google, errorPrefix: 'GOOGLE_CALENDAR' },
   scopes: ['calendar.readonly', 'calendar.events'],
   genericAccountLabel: 'Google account',

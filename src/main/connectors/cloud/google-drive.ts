@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import * as z from 'zod'
 import { BRAND, CONNECTOR_ORIGINS } from '../../../shared/brand.ts'
-import type { ConnectorStatus } from '../../../shared/connections.ts'
+import { CONNECTOR_LABELS, type ConnectorStatus } from '../../../shared/connections.ts'
 import { ConnectorError, ConnectorUnavailableError } from '../connector-error.ts'
 import type { ConnectorAdapter } from '../contract.ts'
 import { integer, NO_INPUT, PLAIN_ID, text } from '../inputs/fields.ts'
@@ -132,7 +132,6 @@ const OPERATIONS: CloudOperation[] = [
 
 const GOOGLE_DRIVE: CloudService = {
   id: 'google-drive',
-  label: 'Google Drive',
   api: {
     apiBase: CONNECTOR_ORIGINS.google,
     errorPrefix: 'GOOGLE',
@@ -159,7 +158,7 @@ export class GoogleDriveConnectorAdapter extends CloudConnector {
 /** Takes Drive's place in a build without an account service, to tell the person why it is missing. */
 export class GoogleDriveUnavailableAdapter implements ConnectorAdapter {
   readonly id = GOOGLE_DRIVE.id
-  readonly label = GOOGLE_DRIVE.label
+  readonly label = CONNECTOR_LABELS['google-drive']
   readonly operations = []
   readonly #reason = `Google Drive needs an ${BRAND.name} account, which this build does not offer.`
 

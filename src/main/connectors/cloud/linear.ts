@@ -137,7 +137,6 @@ const OPERATIONS: CloudOperation[] = [
 
 const LINEAR: CloudService = {
   id: 'linear',
-  label: 'Linear',
   api: { apiBase: CONNECTOR_ORIGINS.linear, errorPrefix: 'LINEAR' },
   scopes: ['read', 'write'],
   genericAccountLabel: 'Linear workspace',

@@ -105,7 +105,6 @@ const OPERATIONS: CloudOperation[] = [
 
 const NOTION: CloudService = {
   id: 'notion',
-  label: 'Notion',
   api: {
     apiBase: CONNECTOR_ORIGINS.notion,
     errorPrefix: 'NOTION',

@@ -83,7 +83,6 @@ const OPERATIONS: CloudOperation[] = [
 
 const SLACK: CloudService = {
   id: 'slack',
-  label: 'Slack',
   api: { apiBase: CONNECTOR_ORIGINS.slack, errorPrefix: 'SLACK' },
   scopes: ['channels:read', 'channels:history', 'groups:read', 'groups:history', 'chat:write'],
   genericAccountLabel: 'Slack workspace',

@@ -51,7 +51,7 @@ const OPERATIONS: MacOperation[] = [
 export class MacCalendarConnectorAdapter extends MacConnector {
   constructor(options: MacConnectorOptions = {}) {
     const scopes = ['calendar.read', 'calendar.write']
-    super({ id: 'macos-calendar', label: 'Calendar', scopes, operations: OPERATIONS }, options)
+    super({ id: 'macos-calendar', scopes, operations: OPERATIONS }, options)
   }
 }
 

@@ -1,11 +1,11 @@
-import type { ConnectorStatus } from '../../../shared/connections.ts'
+import { CONNECTOR_LABELS, type ConnectorStatus } from '../../../shared/connections.ts'
 import { ConnectorError, ConnectorUnavailableError } from '../connector-error.ts'
 import type { ConnectorInvokeRequest } from '../contract.ts'
 import { text } from '../inputs/fields.ts'
 import { type Operation, TableAdapter } from '../operation-table.ts'
 import { AutomationError, appInstalled, isMac, type JxaRun, runJxa } from './automation.ts'
 
-/** Runs a fixed script. Inputs travel as its arguments, never as part of its text; an absent one as the empty text. */
+/** Runs a fixed script on inputs, which it gets as texts; an absent one as the empty text. */
 type RunScript = (script: string, ...args: (string | number | boolean | undefined)[]) => Promise<unknown>
 
 export type MacOperation = Operation<RunScript>
@@ -15,9 +15,7 @@ export const CONTAINER_NAME = text(1, 200)
 
 /** All that tells one Mac connector from another. */
 export interface MacApp {
-  id: string
-  /** Also the name of its bundle. */
-  label: string
+  id: 'macos-mail' | 'macos-calendar' | 'macos-reminders'
   scopes: readonly string[]
   operations: readonly MacOperation[]
 }
@@ -39,7 +37,9 @@ export class MacConnector extends TableAdapter<RunScript> {
   #installed: boolean | undefined
 
   constructor(app: MacApp, { run = runJxa, probe = appInstalled, platform = isMac }: MacConnectorOptions) {
-    super(app, app.operations, (script, ...args) => run({ script, args: args.map(arg => String(arg ?? '')) }))
+    super({ id: app.id, label: CONNECTOR_LABELS[app.id] }, app.operations, (script, ...args) =>
+      run({ script, args: args.map(arg => String(arg ?? '')) }),
+    )
     this.#scopes = app.scopes
     this.#probe = probe
     this.#onMac = platform
@@ -73,6 +73,7 @@ export class MacConnector extends TableAdapter<RunScript> {
   #whyUnavailable(): string | null {
     const { label } = this
     if (!this.#onMac()) return `${label} automation is only available on macOS.`
+    // The app's bundle has the name that the person knows.
     this.#installed ??= this.#probe([`/System/Applications/${label}.app`, `/Applications/${label}.app`])
     return this.#installed ? null : `${label} is not installed on this Mac.`
   }

@@ -57,9 +57,6 @@ const OPERATIONS: MacOperation[] = [
 
 export class MacMailConnectorAdapter extends MacConnector {
   constructor(options: MacConnectorOptions = {}) {
-    super(
-      { id: 'macos-mail', label: 'Mail', scopes: ['mail.read', 'mail.send'], operations: OPERATIONS },
-      options,
-    )
+    super({ id: 'macos-mail', scopes: ['mail.read', 'mail.send'], operations: OPERATIONS }, options)
   }
 }

@@ -45,6 +45,6 @@ const OPERATIONS: MacOperation[] = [
 export class MacRemindersConnectorAdapter extends MacConnector {
   constructor(options: MacConnectorOptions = {}) {
     const scopes = ['reminders.read', 'reminders.write']
-    super({ id: 'macos-reminders', label: 'Reminders', scopes, operations: OPERATIONS }, options)
+    super({ id: 'macos-reminders', scopes, operations: OPERATIONS }, options)
   }
 }

@@ -3,22 +3,37 @@ import { inputFieldsOf } from './input-fields.ts'
 
 const token = (text: string) => ({ text, escaped: false })
 
-test('a mail shows first who gets it and what it is about, whatever order the agent gave', () => {
-  const mail = { body: 'Long', threadId: 't', subject: 'Offer', to: ['eve@example.org', 'bob@example.org'] }
-  const fields = inputFieldsOf({
-    kind: 'connector',
-    connector: token('gmail'),
-    operation: token('messages.send'),
-    allowTaskGrant: false,
-    inputSummary: token(JSON.stringify(mail)),
-  })
-  expect(fields.map(({ label, text }) => `${label}: ${text}`)).toEqual([
-    'To: eve@example.org, bob@example.org',
-    'Subject: Offer',
-    'Body: Long',
-    'Thread id: t',
-  ])
-})
+test.each([
+  [
+    { body: 'Long', threadId: 't', subject: 'Offer', to: ['eve@example.org', 'bob@example.org'] },
+    ['To: eve@example.org, bob@example.org', 'Subject: Offer', 'Body: Long', 'Thread id: t'],
+  ],
+  [
+    { body: 'Long', title: 'Bug', repo: 'b', owner: 'a' },
+    ['Owner: a', 'Repo: b', 'Title: Bug', 'Body: Long'],
+  ],
+  [
+    { description: 'Long', title: 'Fair', calendarId: 'c' },
+    ['Calendar id: c', 'Title: Fair', 'Description: Long'],
+  ],
+  [
+    { markdown: 'Long', title: 'Plan', parentPageId: 'p' },
+    ['Parent page id: p', 'Title: Plan', 'Markdown: Long'],
+  ],
+  [{ content: 'Long', name: 'a.txt', parentId: 'f' }, ['Parent id: f', 'Name: a.txt', 'Content: Long']],
+])(
+  'who gets it and where it goes stands before a long text, whatever order the agent gave: %j',
+  (input, shown) => {
+    const fields = inputFieldsOf({
+      kind: 'connector',
+      connector: token('app'),
+      operation: token('items.create'),
+      allowTaskGrant: false,
+      inputSummary: token(JSON.stringify(input)),
+    })
+    expect(fields.map(({ label, text }) => `${label}: ${text}`)).toEqual(shown)
+  },
+)
 
 test.each([
   ['button — Delete account\nExact action: {"kind":"click"}', ['button — Delete account']],

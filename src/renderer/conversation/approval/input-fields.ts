@@ -6,8 +6,15 @@ export interface InputField {
   text: string
 }
 
-/** What decides whether a person agrees: who gets it, and what it is about. It comes first, wherever the agent put it. */
-const FIRST = ['to', 'cc', 'bcc', 'attendees', 'channel', 'subject', 'title', 'name']
+const RECIPIENTS = ['to', 'cc', 'bcc', 'attendees', 'assigneeId']
+const WORK_PLACES = ['owner', 'repo', 'base', 'head', 'channel', 'threadTs', 'teamId', 'issueId']
+const FOLDERS = ['calendar', 'calendarId', 'list', 'parentPageId', 'pageId', 'parentId', 'fileId']
+const TITLES = ['subject', 'title', 'name']
+/**
+ * What decides whether a person agrees: who gets it, where it goes and what it is about. It comes first, wherever the
+ * agent put it: a long text would push it out of sight.
+ */
+const FIRST = [...RECIPIENTS, ...WORK_PLACES, ...FOLDERS, ...TITLES]
 
 type ActionWithInput = Extract<ParsedAction, { inputSummary: object }>
 

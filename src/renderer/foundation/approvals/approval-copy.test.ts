@@ -4,15 +4,21 @@ import { approvalCopy } from './approval-copy.ts'
 const token = (text: string) => ({ text, escaped: false })
 
 test.each([
-  ['messages.send', 'Send'],
-  ['Share', 'Send'],
-  ['issues.addComment', 'Send'],
-  ['events.create', 'Allow'],
-  ['drafts.resend', 'Allow'],
-])('the connector operation %s is confirmed with "%s"', (name, confirmLabel) => {
-  const connector = { connector: token('app'), allowTaskGrant: false, inputSummary: token('') }
-  const copy = approvalCopy({ action: { kind: 'connector', operation: token(name), ...connector } })
-  expect(copy).toMatchObject({ title: `${name} in app`, confirmLabel })
+  ['gmail', 'messages.send', 'Send messages in Gmail', 'Send'],
+  ['linear', 'comments.create', 'Create comments in Linear', 'Send'],
+  ['github', 'pulls.createDraft', 'Create draft pulls in GitHub', 'Allow'],
+  ['macos-calendar', 'events.create', 'Create events in Calendar', 'Allow'],
+  ['app', 'Share', 'Share in app', 'Send'],
+  ['app', 'drafts.resend', 'Resend drafts in app', 'Allow'],
+])('the card of %s for %s reads "%s", and is confirmed with "%s"', (id, name, title, confirmLabel) => {
+  const action = {
+    connector: token(id),
+    operation: token(name),
+    allowTaskGrant: false,
+    inputSummary: token(''),
+  }
+  const copy = approvalCopy({ action: { kind: 'connector', ...action } })
+  expect(copy).toMatchObject({ title, confirmLabel })
 })
 
 test.each([

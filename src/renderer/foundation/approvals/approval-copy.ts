@@ -1,3 +1,4 @@
+import { operationWords } from '../../../shared/connections.ts'
 import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { formatCount } from '../format/index.ts'
 
@@ -24,13 +25,13 @@ export function approvalCopy({ action }: Pick<PresentedApproval, 'action'>): App
     case 'network':
       return { title: `Connect to ${action.host.text}`, caution: null, confirmLabel: 'Allow' }
     case 'connector': {
-      const title = `${action.operation.text} in ${action.connector.text}`
+      const title = capitalized(operationWords(action.connector.text, action.operation.text))
       return OUTGOING_OPERATION.test(action.operation.text)
         ? { title, caution: 'Other people may see this.', confirmLabel: 'Send' }
         : { title, caution: 'This changes the connected app.', confirmLabel: 'Allow' }
     }
     case 'browser': {
-      const verb = action.action.text.replace(/^./, first => first.toUpperCase())
+      const verb = capitalized(action.action.text)
       const origin = action.origin.text
       const site = origin && origin !== 'unknown origin' ? origin : undefined
       return {
@@ -49,3 +50,5 @@ export function approvalCopy({ action }: Pick<PresentedApproval, 'action'>): App
       }
   }
 }
+
+const capitalized = (words: string): string => words.replace(/^./, first => first.toUpperCase())

@@ -1,5 +1,5 @@
 import { BRAND } from '../../../../shared/brand.ts'
-import type { CloudProviderId } from '../../../../shared/connections.ts'
+import { type CloudProviderId, CONNECTOR_LABELS } from '../../../../shared/connections.ts'
 
 export const CLOUD_PROVIDER_GROUPS = [
   { label: 'Google Workspace', providers: ['google-drive', 'gmail', 'google-calendar'] },
@@ -7,42 +7,45 @@ export const CLOUD_PROVIDER_GROUPS = [
   { label: 'Developer', providers: ['github'] },
 ] as const
 
-const provider = (displayName: string, description: string, connectLabel = `Connect ${displayName}`) => ({
-  displayName,
-  description,
-  connectLabel,
-  connectError: `${displayName} could not be connected.`,
-  unavailableNote: `${displayName} needs an ${BRAND.name} account to connect.`,
-})
+function provider(id: CloudProviderId, description: string, connectLabel?: string) {
+  const displayName = CONNECTOR_LABELS[id]
+  return {
+    displayName,
+    description,
+    connectLabel: connectLabel ?? `Connect ${displayName}`,
+    connectError: `${displayName} could not be connected.`,
+    unavailableNote: `${displayName} needs an ${BRAND.name} account to connect.`,
+  }
+}
 
 export const CLOUD_PROVIDERS = {
   github: provider(
-    'GitHub',
+    'github',
     'Connect your GitHub account to read repositories and issues. Creating an issue or draft pull request always uses an exact action approval.',
     'Connect with GitHub',
   ),
   'google-drive': provider(
-    'Google Drive',
+    'google-drive',
     `Connect Google Drive to create and update files. ${BRAND.name} sees only files it created or that you shared with it; reversible changes can be allowed for one task.`,
   ),
   gmail: provider(
-    'Gmail',
+    'gmail',
     'Read and search mail from Gmail. Sending always shows the exact recipients, subject and body for approval.',
   ),
   'google-calendar': provider(
-    'Google Calendar',
+    'google-calendar',
     'Read calendars and events, and create events without inviting attendees. You can allow event creation for one task.',
   ),
   slack: provider(
-    'Slack',
+    'slack',
     'Read channels and recent messages. Sending a message always requires approval for that exact channel and text.',
   ),
   notion: provider(
-    'Notion',
+    'notion',
     'Search and read shared pages; creating or appending can be allowed for one task, while replacing content stays exact.',
   ),
   linear: provider(
-    'Linear',
+    'linear',
     'Read teams and issues. Issue updates can be allowed for one task; new issues and comments remain exact approvals.',
   ),
 } satisfies Record<CloudProviderId, unknown>

@@ -181,6 +181,8 @@ export class ArtifactIndex {
 function openIndex(path: string): DbHandle {
   const db = openDb({ path })
   try {
+    // Otherwise the names of deleted files could still be read in the index.
+    db.exec('PRAGMA secure_delete = ON')
     db.exec(SCHEMA)
     return db
   } catch (error) {

@@ -229,6 +229,15 @@ describe('releasing a task', () => {
     expect(existsSync(copy)).toBe(false)
   })
 
+  test('leaves nothing of its files in the index', async () => {
+    const { root, store, text } = setUp()
+    for (const name of ['Diagnosis', 'Recipe']) await text('1', name, 'text', name)
+    await store.releaseConversation('Diagnosis')
+    await store.close()
+    const index = readFileSync(join(root, 'index.sqlite'), 'latin1')
+    expect([index.includes('Recipe'), index.includes('Diagnosis')]).toEqual([true, false])
+  })
+
   test('removes no content while a record cannot be read', async () => {
     const { store, text, blobs, write } = setUp()
     await text('own')

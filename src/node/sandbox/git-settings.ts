@@ -43,9 +43,10 @@ let lastRead: { source: string; settings: Map<string, string> } | undefined
 
 /** Starting git would add to the time of every command, so it is asked again only when its files have changed. */
 async function readPersonalSettings(policy: ProfileInput): Promise<Map<string, string>> {
+  // On a Mac without the developer tools, starting git opens a dialog that offers to install them.
+  if (process.platform === 'darwin' && !policy.developerFolder) return new Map()
   const own = ['.gitconfig', '.config/git/config'].map(file => join(policy.homeDir, file))
   const source = (await Promise.all([...own, '/etc/gitconfig'].map(readIfPlainFile))).join('')
-  // On a Mac without the developer tools, starting git opens a dialog that offers to install them.
   if (source === '') return new Map()
   if (lastRead?.source === source) return lastRead.settings
   const settings = await askGit(policy)

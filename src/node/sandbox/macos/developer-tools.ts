@@ -4,15 +4,18 @@
  */
 import { execFile } from 'node:child_process'
 
-let asked: Promise<string | undefined> | undefined
+let found: string | undefined
 
-/** Where the developer tools lie, if this is a Mac that has them. The system is asked only once. */
+/**
+ * Where the developer tools lie, if this is a Mac that has them. Only success is cached, since the person can install
+ * them while we run.
+ */
 export async function developerFolder(): Promise<string | undefined> {
   if (process.platform !== 'darwin') return undefined
-  asked ??= new Promise(resolve => {
+  found ??= await new Promise<string | undefined>(resolve => {
     execFile('/usr/bin/xcode-select', ['-p'], (error, stdout) => resolve(error ? undefined : stdout.trim()))
   })
-  return asked
+  return found
 }
 
 /** The tools of Xcode load libraries from all over the application. */

@@ -19,14 +19,18 @@ const input: ProfileInput = {
 const XCODE = '/Applications/Xcode.app/Contents/Developer'
 const COMMAND_LINE_TOOLS = '/Library/Developer/CommandLineTools'
 
-/** Decides as macOS does: the last rule that names the operation and matches the path. */
-function verdict(profile: string, operation: string, path = ''): string {
+const NO_FOLDER = ' (require-not (vnode-type DIRECTORY)))'
+
+/** Decides as macOS does: the last rule that names the operation and matches the path. A folder's path ends with "/". */
+function verdict(profile: string, operation: string, place = ''): string {
+  const path = place.replace(/\/$/, '')
   let last = 'deny'
   for (const line of profile.split('\n')) {
     const [, verb, rest = ''] = /^\((allow|deny) (.*)\)$/.exec(line) ?? []
     if (verb === undefined) continue
-    if (rest.endsWith('(remote ip)')) continue
-    const [, operations = rest, kind, quoted = '""'] = /^(.*?) \((\w+) #?(".*")\)$/.exec(rest) ?? []
+    if (rest.endsWith('(remote ip)') || (rest.endsWith(NO_FOLDER) && path !== place)) continue
+    const rule = rest.replace('(require-all ', '').replace(NO_FOLDER, '')
+    const [, operations = rule, kind, quoted = '""'] = /^(.*?) \((\w+) #?(".*")\)$/.exec(rule) ?? []
     const names = operations.split(' ').map(name => name.replace('*', ''))
     if (!names.some(name => name === 'default' || operation.startsWith(name))) continue
     const target = JSON.parse(quoted) as string
@@ -53,7 +57,12 @@ test.each([
   ['deny', 'file-read-data', '/Users/p/elsewhere'],
   ['deny', 'file-read-data', '/Users/p/.ssh/config'],
   ['deny', 'file-read-data', '/Users/p/work/.env.local'],
+  ['allow', 'file-read-metadata', '/Users/p/work/.env.local'],
+  ['allow', 'file-read-data', '/Users/p/work/src/credentials/'],
+  ['deny', 'file-write-unlink', '/Users/p/work/src/credentials'],
   ['deny', 'file-read-data', '/Users/p/work/ud/app.sqlite'],
+  ['deny', 'file-read-metadata', '/Users/p/work/ud/app.sqlite'],
+  ['allow', 'file-read-metadata', '/Users/p/work/ud'],
   ['deny', 'file-write-data', '/Users/p/work/app/state/closed/log'],
   ['deny', 'file-write-unlink', '/Users/p/work/app/state'],
   ['deny', 'file-write-unlink', '/Users/p/work/app'],
@@ -89,10 +98,10 @@ test('the profile has only words that are known to compile', () => {
     .split(/[\s()]+/)
     .filter(Boolean)
   expect([...new Set(words)].sort().join(' ')).toBe(
-    '1 allow default deny file-read* file-read-metadata file-write* file-write-unlink global-name ip ipc-posix-sem ' +
-      'ipc-posix-shm literal mach-lookup network* network-outbound process-exec process-exec* process-fork ' +
-      'process-info-pidinfo process-info-setcontrol regex remote same-sandbox self signal subpath sysctl-name ' +
-      'sysctl-read system-socket target version',
+    '1 DIRECTORY allow default deny file-read* file-read-data file-read-metadata file-write* file-write-unlink ' +
+      'global-name ip ipc-posix-sem ipc-posix-shm literal mach-lookup network* network-outbound process-exec ' +
+      'process-exec* process-fork process-info-pidinfo process-info-setcontrol regex remote require-all require-not ' +
+      'same-sandbox self signal subpath sysctl-name sysctl-read system-socket target version vnode-type',
   )
 })
 

@@ -152,10 +152,10 @@ export function compileSbpl(input: ProfileInput): string {
     ...(input.allowUnrestrictedNetwork ? APPROVED_NETWORK : []),
 
     ...denied.map(path => `(deny file-read* file-write* (subpath ${lit(path)}))`),
+    // That they exist is no secret, and where it cannot be told "ls -la" of the folder around them fails.
+    ...denied.map(path => `(allow file-read-metadata (literal ${lit(path)}))`),
     ...foldersToPin(workspace, denied).map(path => `(deny file-write-unlink (literal ${lit(path)}))`),
-    ...(input.program === 'git' ? [] : CREDENTIAL_FILE_REGEXES).map(
-      source => `(deny file-read* file-write* (regex #${lit(source)}))`,
-    ),
+    ...(input.program === 'git' ? [] : CREDENTIAL_FILE_REGEXES).map(closeFiles),
     ...deniedPrograms(input).map(path => `(deny process-exec* (literal ${lit(path)}))`),
 
     readFile('/private/etc/ssl/cert.pem'),
@@ -172,6 +172,14 @@ const PUBLIC_CERTIFICATES_OF_PROGRAMS =
 const lit = (text: string): string => `"${text.replaceAll(/["\\]/g, '\\$&')}"`
 const readFile = (path: string): string => `(allow file-read* (literal ${lit(path)}))`
 const readFolder = (path: string): string => `(allow file-read* (subpath ${lit(path)}))`
+
+/**
+ * Closes only what such files hold. Git would call one that it cannot find deleted, and Node.js, which looks at each
+ * folder on its way to a module, would load none below a folder named "credentials".
+ */
+const closeFiles = (regex: string): string =>
+  `(deny file-read-data file-write* (require-all (regex #${lit(regex)}) (require-not (vnode-type DIRECTORY))))`
+
 const lookUp = (service: string): string => `(allow mach-lookup (global-name ${lit(service)}))`
 
 /**

@@ -9,6 +9,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { childEnvironment } from '../../src/node/child-environment.ts'
 import { isRunning } from '../../src/node/process-groups.ts'
 import { MAIN } from './built-files.ts'
+import { giveTo, type SystemUser } from './ordinary-user.ts'
 
 /** A started application, which may or may not come to show something. */
 export interface OrvoProcess {
@@ -41,6 +42,8 @@ export interface StartOptions {
   args?: string[]
   /** The application's folder; the repository's own build without it. */
   program?: string
+  /** Who starts it, and is given the home folder; the tests' own user without it. */
+  user?: SystemUser
 }
 
 export const INTERFACE = 'https://app/'
@@ -62,15 +65,17 @@ export async function startOrvo(options: StartOptions = {}): Promise<Orvo> {
 }
 
 /** The same for an application that is to show something else, or nothing. */
-export function launchOrvo({ home, env = {}, args = [], program }: StartOptions = {}): OrvoProcess {
+export function launchOrvo({ home, env = {}, args = [], program, user }: StartOptions = {}): OrvoProcess {
   const folder = home ?? mkdtempSync(join(tmpdir(), 'orvo-home-'))
   const root = join(folder, 'data')
   mkdirSync(join(folder, 'tmp'), { recursive: true })
   // Left by an earlier start in the same home, they name ports that are closed.
   for (const file of portFiles(folder)) rmSync(file, { force: true })
+  if (user) giveTo(user, folder)
   const app = spawn(process.execPath, [program ?? MAIN, ...args], {
     env: { ...childEnvironment(), ...homeVariables(folder), ...HIDDEN, ORVO_USER_DATA: root, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
+    ...user,
   })
   let printed = ''
   for (const stream of [app.stdout, app.stderr]) {

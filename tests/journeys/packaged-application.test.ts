@@ -9,6 +9,7 @@ import type { Locator } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { serveWeb } from '../../src/platform/chromium/web.fixture.ts'
 import { buildPackaged } from '../harness/built-files.ts'
+import { ORDINARY_USER } from '../harness/ordinary-user.ts'
 import { startOrvo } from '../harness/orvo.ts'
 import { browserWithFlag, standInWorld } from '../harness/outside-world.ts'
 import { startDisplay } from '../harness/page/display.ts'
@@ -53,7 +54,7 @@ test.runIf(process.platform === 'linux')('a first day with Orvo', { timeout: 600
   }
 
   async function launch() {
-    const orvo = await startOrvo({ home: world.home, program, env })
+    const orvo = await startOrvo({ home: world.home, program, env, user: ORDINARY_USER })
     onTestFinished(orvo.end)
     orvo.page.setDefaultTimeout(PATIENCE_MS)
     return { orvo, page: orvo.page, errors: collectPageErrors(orvo.page) }
@@ -78,6 +79,8 @@ test.runIf(process.platform === 'linux')('a first day with Orvo', { timeout: 600
   // The first run, in a window that has the keyboard and bears Orvo's name.
   await page.getByRole('heading', { name: 'Welcome to Orvo' }).waitFor()
   await expect.poll(display.activeTitle).toBe('Orvo')
+  // The page fills it: above it the engine may show warnings of its own.
+  await expect.poll(() => page.evaluate('innerHeight')).toBe(await display.activeHeight())
   await click(button(page, 'Start with Research'))
 
   // Ada signs in by the link in her mail.

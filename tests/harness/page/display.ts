@@ -17,6 +17,8 @@ export interface Display {
   press(keys: string): Promise<void>
   /** The title of the window that has the keyboard. */
   activeTitle(): Promise<string>
+  /** The height of that window, without its title bar. */
+  activeHeight(): Promise<number>
   end(): void
 }
 
@@ -62,6 +64,10 @@ export async function startDisplay(): Promise<Display> {
     type: async text => void (await xdotool('type', '--', text)),
     press: async keys => void (await xdotool('key', keys)),
     activeTitle: () => xdotool('getactivewindow', 'getwindowname'),
+    async activeHeight() {
+      const geometry = await xdotool('getactivewindow', 'getwindowgeometry', '--shell')
+      return Number(/^HEIGHT=(\d+)$/m.exec(geometry)?.[1])
+    },
     end() {
       manager.kill()
       server.kill()

@@ -79,6 +79,9 @@ const COMMON_FLAGS = [
   '--use-mock-keychain',
 ]
 
+/** Each window would open with a bar across its page, which warns of one of our flags. */
+const NO_WARNING_BARS = '--test-type'
+
 export async function startEngine(options: EngineOptions): Promise<Engine> {
   const { program, profile, hidden } = options
   if (!hidden && !hasDisplay(options.env)) throw noDisplay()
@@ -95,7 +98,12 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     ...(options.colorScheme === 'dark' && { GTK_THEME: 'Adwaita:dark' }),
   })
   const caches = cachesOf(profile)
-  const flags = [`--user-data-dir=${profile}`, `--disk-cache-dir=${caches}`, ...sandboxFlags()]
+  const flags = [
+    `--user-data-dir=${profile}`,
+    `--disk-cache-dir=${caches}`,
+    NO_WARNING_BARS,
+    ...sandboxFlags(),
+  ]
   const child = spawn(
     program,
     [...COMMON_FLAGS, ...flags, ...(hidden ? ['--headless=new'] : []), ...options.flags],
@@ -180,12 +188,12 @@ const hasDisplay = (env: Environment) =>
 
 let warned = false
 
-/** Chromium refuses to run as root with its sandbox; the second flag keeps its warning bar off the page. */
+/** Chromium refuses to run as root with its sandbox. */
 function sandboxFlags(): string[] {
   if (process.getuid?.() !== 0) return []
   if (!warned) log('warn', 'platform.engine_unsandboxed', { reason: 'running as root' })
   warned = true
-  return ['--no-sandbox', '--test-type']
+  return ['--no-sandbox']
 }
 
 /** Without one, a file's path with an "ü" in it ends the messages between the engine and us. */

@@ -2,12 +2,21 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { MessagePart } from '../../src/shared/tasks/message-parts.ts'
-import { call, fails, type Step, say, startScriptedHost, stopFor, think } from '../harness/scripted-host.ts'
+import {
+  call,
+  fails,
+  type ScriptedHostOptions,
+  type Step,
+  say,
+  startScriptedHost,
+  stopFor,
+  think,
+} from '../harness/scripted-host.ts'
 
-async function start() {
-  const host = await startScriptedHost()
+async function start(handlers: ScriptedHostOptions['handlers'] = {}) {
+  const host = await startScriptedHost({ handlers })
   onTestFinished(host.end)
-  const threadId = await host.startThread()
+  const threadId = await host.startThread({ dynamicTools: ['connector'] })
   host.model([say('Hello.')])
   await host.run(threadId, 'Hi.')
   return { host, threadId }
@@ -89,11 +98,31 @@ test('a turn that the model declined leaves its history, but not what was done i
 
   host.model([say('Gladly.')], [say('Sure.')])
   await host.run(threadId, 'Bake a cake.')
-  const trace = expect.stringMatching(/declined.*stays:\n- edited .*note\.txt$/s)
+  const trace = expect.stringMatching(/declined.*stays.\nDone:\n- edited .*note\.txt$/s)
   expect(host.history()).toEqual([...greeting, ['user', trace], ['user', 'Bake a cake.']])
   expect(await host.items(threadId)).toContainEqual(
     expect.objectContaining({ type: 'userMessage', parts: [expect.objectContaining({ text: 'Break in.' })] }),
   )
+})
+
+test('a declined request that goes on hears of what failed before, and of what never reported back', async () => {
+  const { host, threadId } = await start({ 'item/tool/call': () => Promise.reject(new Error('gone')) })
+  const mail = { action: 'invoke', connector_id: 'gmail', operation: 'send', input: { to: 'ada' } }
+  host.model(
+    [call('shell_command', { cmd: 'touch sent; exit 1' }), call('connector', mail)],
+    [fails('refusal:bio')],
+    [say('Gladly.')],
+  )
+  const { id: turnId } = await host.run(threadId, 'Tell Ada.')
+  const again = { threadId, turnId, clientMessageId: 'again' }
+  await host.ended((await host.client.request('turn/continue', again)).turn)
+  const work = expect.stringMatching(
+    /Failed, but .*:\n- ran touch sent; exit 1\n.* may or may not .*:\n- connector .*ada/,
+  )
+  expect(host.history()?.slice(2)).toEqual([
+    ['user', work],
+    ['user', work, 'Tell Ada.'],
+  ])
 })
 
 test('a declined request that goes on brings its files along again', async () => {

@@ -1,4 +1,5 @@
-import { isAllowed, type ThreadItem } from '../../shared/daemon/thread-items.ts'
+import { type StepOutcome, stepOutcome } from '../../shared/daemon/step-outcome.ts'
+import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
 import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
 import type { MessagePart } from '../../shared/tasks/message-parts.ts'
 import type { ThreadState } from '../contracts.ts'
@@ -30,41 +31,46 @@ const MOST_CHARACTERS = 300
  * stands there a second time, and reads as if everything were to be done again: a mail, an order.
  */
 export function continuationNote(state: ThreadState, turnIds: readonly string[]): string {
-  const done = workDone(state, turnIds, 'completed')
-  const cutShort = workDone(state, turnIds, 'interrupted')
+  const work = workDone(state, turnIds)
   return [
     'This is the same request going on, not a new one: the work on it stopped before it was finished. Go on from where it stopped.',
-    ...(done ? [`This was done already. Do none of it a second time:${done}`] : []),
-    ...(cutShort
+    ...(work
       ? [
-          `This was cut short, and may or may not have taken effect. Find out before you do any of it again:${cutShort}`,
+          `Do nothing a second time that was done for it, and find out about the rest before you do any of it again.${work}`,
         ]
       : []),
   ].join('\n')
 }
 
-/** What some turns changed in the world, as a list for the model; "" when there is nothing. */
-export const workDone = (
-  state: ThreadState,
-  turnIds: readonly string[],
-  status: 'completed' | 'interrupted',
-): string =>
-  turnIds
-    .flatMap(turnId => itemsOf(state, turnId))
-    .flatMap(item => ('status' in item && item.status === status ? (lastingAction(item) ?? []) : []))
-    .slice(-MOST_LISTED)
-    .map(action => `\n- ${inOneLine(action).slice(0, MOST_CHARACTERS)}`)
+/** What the model has to know of a step that it may want to take again. */
+const HEADINGS: { [Outcome in StepOutcome]?: string } = {
+  done: 'Done',
+  failed: 'Failed, but may have taken effect in part',
+  unknown: 'Never reported back, so it may or may not have taken effect',
+}
+
+/** What some turns changed in the world, or may have changed, as lists for the model; "" when there is nothing. */
+export function workDone(state: ThreadState, turnIds: readonly string[]): string {
+  const items = turnIds.flatMap(turnId => itemsOf(state, turnId))
+  return Object.entries(HEADINGS)
+    .map(([outcome, heading]) => {
+      const actions = items
+        .flatMap(item => (stepOutcome(item) === outcome ? (lastingAction(item) ?? []) : []))
+        .slice(-MOST_LISTED)
+        .map(action => `\n- ${inOneLine(action).slice(0, MOST_CHARACTERS)}`)
+      return actions.length > 0 ? `\n${heading}:${actions.join('')}` : ''
+    })
     .join('')
+}
 
 /** What an item changed in the world, if anything. */
 function lastingAction(item: ThreadItem): string | undefined {
   switch (item.type) {
     case 'fileChange':
-      return isAllowed(item.decision) && item.undoStatus !== 'undone'
-        ? `edited ${item.paths.join(', ')}`
-        : undefined
+      // One that failed has left every file as it was.
+      return stepOutcome(item) === 'failed' ? undefined : `edited ${item.paths.join(', ')}`
     case 'commandExecution':
-      return isAllowed(item.decision) ? `ran ${item.command}` : undefined
+      return `ran ${item.command}`
     case 'artifactCreated':
       return `made ${item.artifact.name}`
     case 'dynamicToolCall':

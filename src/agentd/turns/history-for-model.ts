@@ -88,9 +88,9 @@ function byTurn({ turns, providerMessages }: ThreadState) {
 }
 
 function traceOf(state: ThreadState, { id }: TurnRecord): ProviderMessage[] {
-  const done = workDone(state, [id], 'completed')
-  if (!done) return []
-  const text = `A request that you declined has been taken out here. What was done for it before stays:${done}`
+  const work = workDone(state, [id])
+  if (!work) return []
+  const text = `A request that you declined has been taken out here. What was done for it before stays.${work}`
   return [{ role: 'user', content: [{ type: 'text', text }] }]
 }
 

@@ -1,4 +1,5 @@
-import { type FileChangeItem, isAllowed, type ThreadItem } from '../../shared/daemon/thread-items.ts'
+import { mayHaveRun, stepOutcome } from '../../shared/daemon/step-outcome.ts'
+import type { FileChangeItem, ThreadItem } from '../../shared/daemon/thread-items.ts'
 import type { Leftovers, UndoResult } from '../../shared/daemon/threads.ts'
 import type { ThreadState, ThreadStore } from '../contracts.ts'
 import { historyBefore } from '../threads/stored-history.ts'
@@ -11,6 +12,7 @@ export function rewindThread(store: ThreadStore, state: ThreadState, turnIds: st
   const items = [...state.items.values()].filter(item => turnIds.includes(item.turnId))
   const earlier = turnIds.flatMap(id => state.turns.get(id)?.leftovers ?? [])
   const removedItemIds = items.map(({ id }) => id)
+  const ran = items.filter(mayHaveRun).map(({ type }) => type)
   const history = historyBefore(state.providerMessages, fromTurnId)
   store.publish(threadId, 'thread/rewound', {
     threadId,
@@ -26,20 +28,16 @@ export function rewindThread(store: ThreadStore, state: ThreadState, turnIds: st
       ...earlier.flatMap(({ fileChanges }) => fileChanges),
       ...items.filter(isApplied).map(({ changeSetId, paths }) => ({ changeSetId, paths })),
     ],
-    ranCommands:
-      earlier.some(({ ranCommands }) => ranCommands) ||
-      items.some(item => item.type === 'commandExecution' && isAllowed(item.decision)),
+    ranCommands: earlier.some(({ ranCommands }) => ranCommands) || ran.includes('commandExecution'),
     ranOtherTools:
       earlier.some(({ ranOtherTools }) => ranOtherTools) ||
-      items.some(({ type }) => type === 'dynamicToolCall' || type === 'artifactCreated'),
+      ran.includes('dynamicToolCall') ||
+      ran.includes('artifactCreated'),
   }
 }
 
 const isApplied = (item: ThreadItem): item is FileChangeItem & { changeSetId: string } =>
-  item.type === 'fileChange' &&
-  item.status === 'completed' &&
-  item.changeSetId !== undefined &&
-  item.undoStatus !== 'undone'
+  item.type === 'fileChange' && item.changeSetId !== undefined && stepOutcome(item) === 'done'
 
 /**
  * Takes back the edits of a discarded attempt, newest first, and returns what the model must know of the rest. Once

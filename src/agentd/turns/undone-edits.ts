@@ -1,3 +1,4 @@
+import { stepOutcome } from '../../shared/daemon/step-outcome.ts'
 import type { ThreadState } from '../contracts.ts'
 import { inOneLine } from '../in-one-line.ts'
 
@@ -8,10 +9,11 @@ import { inOneLine } from '../in-one-line.ts'
 export function undoneEditsNote({ items }: ThreadState): string | undefined {
   const undone = new Set<string>()
   for (const item of items.values()) {
-    if (item.type !== 'fileChange' || item.status !== 'completed') continue
+    if (item.type !== 'fileChange') continue
+    const outcome = stepOutcome(item)
     for (const path of item.paths) {
-      if (item.undoStatus === 'undone') undone.add(path)
-      else undone.delete(path)
+      if (outcome === 'undone') undone.add(path)
+      else if (outcome === 'done') undone.delete(path)
     }
   }
   if (undone.size === 0) return undefined

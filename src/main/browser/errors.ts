@@ -1,10 +1,15 @@
+import type { Refusal } from '../../shared/daemon/thread-items.ts'
+
 /** A failure of the task browser. The model reads its code and its message, the person only the message. */
 export abstract class BrowserError<Code extends string = string> extends Error {
   readonly code: Code
+  /** Present when an interaction was refused or put off, so that nothing happened in the page. */
+  readonly decision: Refusal | undefined
 
-  constructor(code: Code, message: string) {
+  constructor(code: Code, message: string, decision?: Refusal) {
     super(message)
     this.code = code
+    this.decision = decision
   }
 }
 

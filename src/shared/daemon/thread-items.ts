@@ -9,6 +9,9 @@ export type Rung = 0 | 1 | 2 | 3
 /** Who decided about an action: a rule, the guardian model or the person. */
 export type ToolDecision = 'auto' | 'guardian' | 'human' | 'denied' | 'held'
 
+/** Decisions after which nothing runs. */
+export type Refusal = Extract<ToolDecision, 'denied' | 'held'>
+
 export const isAllowed = (decision: ToolDecision): boolean =>
   decision === 'auto' || decision === 'guardian' || decision === 'human'
 
@@ -118,6 +121,8 @@ export interface DynamicToolCallItem extends ItemBase {
   /** The arguments exactly as the model sent them. */
   input: unknown
   output?: string
+  /** Present when the call was refused or put off, so that nothing ran. */
+  decision?: Refusal
 }
 export interface ArtifactCreatedItem extends ItemBase {
   type: 'artifactCreated'

@@ -1,3 +1,4 @@
+import type { Refusal } from '../../../shared/daemon/thread-items.ts'
 import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import type { ArtifactMarker } from '../../../shared/tasks/message-parts.ts'
@@ -33,6 +34,9 @@ export interface DynamicToolOutcome {
   text: string
   /** One for each file that came with the answer. */
   providerContent?: ArtifactMarker[]
+  decision?: Refusal
+  /** No answer came, so the call may have taken effect. */
+  isLost?: true
 }
 
 /** Has the main process do what only it can. Whatever goes wrong is an outcome that the model reads. */
@@ -49,7 +53,7 @@ export class DynamicToolBridge {
     if (!success) {
       const problems = error.issues.map(({ path, message }) => `${path.join('.') || '(root)'} ${message}`)
       const text = `Those arguments do not match what ${tool} accepts: ${problems.join('; ')}`
-      return { success: false, text }
+      return { success: false, text, decision: 'denied' }
     }
     const options = { signal, timeoutMs: DYNAMIC_TOOL_TIMEOUT_OVERRIDES_MS[tool] ?? DYNAMIC_TOOL_TIMEOUT_MS }
     try {
@@ -60,7 +64,7 @@ export class DynamicToolBridge {
         return takeoverOutcome(await this.#host.request('browser/requestTakeover', request, options))
       }
       const request = { ...call, arguments: data }
-      const { success, contentItems } = await this.#host.request('item/tool/call', request, options)
+      const { success, contentItems, decision } = await this.#host.request('item/tool/call', request, options)
       const texts = contentItems.flatMap(item => (item.type === 'inputText' ? item.text : []))
       return {
         success,
@@ -68,9 +72,10 @@ export class DynamicToolBridge {
         providerContent: contentItems.flatMap(item =>
           item.type === 'inputArtifact' ? { type: 'ostrel_artifact', artifact: item.artifact } : [],
         ),
+        decision,
       }
     } catch (error) {
-      return { success: false, text: describeFailure(tool, error) }
+      return { success: false, text: describeFailure(tool, error), isLost: true }
     }
   }
 }

@@ -31,9 +31,10 @@ export function dynamicTools(services: {
     })
 
     const call = { threadId, turnId: turn.id, callId, tool, args: input }
-    const { success, text, providerContent } = await bridge.call(call, signal)
+    const { success, text, providerContent, decision, isLost } = await bridge.call(call, signal)
 
-    finish({ status: success ? 'completed' : signal.aborted ? 'interrupted' : 'failed', output: text })
+    const status = success ? 'completed' : isLost ? 'interrupted' : 'failed'
+    finish({ status, output: text, decision })
 
     for (const { artifact } of providerContent ?? []) {
       addFinishedItem(store, state, {

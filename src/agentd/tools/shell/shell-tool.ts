@@ -73,13 +73,13 @@ export function shellTool(
     }
     const finish = beginItem(store, state, item)
     const elapsed = () => ({ durationMs: now() - item.createdAt })
-    const fail = (text: string, decision = item.decision): ToolResult => {
-      finish({ status: 'failed', decision, resultSummary: text, ...elapsed() })
+    const refuse = (text: string): ToolResult => {
+      finish({ status: 'failed', resultSummary: text, ...elapsed() })
       return { success: false, text }
     }
 
     if (wantsNetwork && config.networkMode === 'deny')
-      return fail('Network access is disabled for this task.')
+      return refuse('Network access is disabled for this task.')
 
     const facts = { callId, command, argvTokens, cwd, readPaths, writePaths, wantsNetwork, sandbox }
     const answer = await authorize(state, turn, classification, { kind: 'command', ...facts }, signal)
@@ -94,9 +94,8 @@ export function shellTool(
 
     const timeoutMs = Math.min(prepared.timeoutMs, mostTimeFor(call))
     if (timeoutMs < 1000) {
-      return fail(
+      return refuse(
         'This Mission segment is closing. Report a checkpoint now; the next segment can run the command.',
-        decision,
       )
     }
 

@@ -37,17 +37,19 @@ export async function approveMutation(
     targetSummary: action.target ? tab.resolveTarget(action.target).description : 'current page',
   })
   assertActor()
-  if (answer === 'hold') throw new BrowserServiceError('MUTATION_APPROVAL_HELD', HELD_EFFECT_RESULT)
+  if (answer === 'hold') throw new BrowserServiceError('MUTATION_APPROVAL_HELD', HELD_EFFECT_RESULT, 'held')
   if (answer !== true) {
     throw new BrowserServiceError(
       'MUTATION_APPROVAL_REQUIRED',
       'The person did not approve this interaction. A refusal is final — find another way or explain why there is not one.',
+      'denied',
     )
   }
   if (browser.activeTab !== tab || tab.revision !== revision || tab.page.url !== url) {
     throw new BrowserServiceError(
       'MUTATION_TARGET_CHANGED',
       'The active browser page changed while the interaction was awaiting approval.',
+      'denied',
     )
   }
 }

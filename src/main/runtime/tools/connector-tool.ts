@@ -5,7 +5,7 @@ import { appendAudit, type DbHandle } from '../../db/index.ts'
 import { log } from '../threads/logging.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 import { objectValue, requiredString } from './tool-arguments.ts'
-import { dynamicToolResult, type ToolCall, type ToolHandler } from './tool-call.ts'
+import { dynamicToolResult, RefusedCall, type ToolCall, type ToolHandler } from './tool-call.ts'
 
 export interface ConnectorToolOptions {
   db: DbHandle
@@ -56,12 +56,12 @@ export function connectorTool({
         allowTaskGrant,
         inputSummary: JSON.stringify(input),
       })
-      if (decision === 'hold') throw new Error(HELD_EFFECT_RESULT)
+      if (decision === 'hold') throw new RefusedCall('held', HELD_EFFECT_RESULT)
       if (decision !== 'allow_once')
-        throw new Error('The connector write was not approved, so nothing changed.')
+        throw new RefusedCall('denied', 'The connector write was not approved, so nothing changed.')
       // An approval that comes after the turn was stopped is too late.
       if (threads.statusOf(threadId) !== 'running')
-        throw new Error('The task was stopped, so nothing changed.')
+        throw new RefusedCall('denied', 'The task was stopped, so nothing changed.')
     }
 
     let outcome = 'failed'

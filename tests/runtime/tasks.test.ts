@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testDatabases } from '../../src/main/db/databases.fixture.ts'
 import type { ExecutionConfig } from '../../src/shared/daemon/threads.ts'
 import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
 import { fails } from '../harness/provider/account-service.ts'
-import { pause, say } from '../harness/provider/model-script.ts'
+import { call, pause, say } from '../harness/provider/model-script.ts'
 import { startRuntime } from '../harness/runtime.ts'
 
 const ALL = { projectId: null, includeArchived: false, limit: 50, cursor: null }
@@ -19,14 +19,12 @@ test('a task is given what was chosen for it, and no more', async () => {
     const config: ExecutionConfig = JSON.parse(first).config
     return { ...(await task.summary()), config }
   }
-  const link = join(workspace, 'link')
-  symlinkSync(workspace, link)
   await runtime.settings.update({
     model: { tier: 'pro', effort: 'low' },
     agent: { instructions: ' Be brief. ' },
   })
 
-  const parent = await create({ cwd: link, webEnabled: true })
+  const parent = await create({ webEnabled: true })
   expect(parent).toMatchObject({
     title: 'Untitled task',
     workspacePath: workspace,
@@ -54,16 +52,47 @@ test('a task is given what was chosen for it, and no more', async () => {
 
 test('the interface can give a task only a folder that the person has chosen', async () => {
   const { services, platform, workspace } = await startRuntime()
-  const [below, link] = [join(workspace, 'below'), join(workspace, 'link')]
+  const [below, link, wayOut] = [join(workspace, 'a'), join(workspace, 'link'), join(workspace, 'way-out')]
   mkdirSync(below)
-  symlinkSync('/', link)
+  symlinkSync(below, link)
+  symlinkSync('/', wayOut)
   const refused = (path: string) =>
-    expect(services.system.assertWorkspaceChosen(path)).rejects.toThrow(/^Choose the folder/)
+    expect(services.system.chosenWorkspace(path)).rejects.toThrow(/^Choose the folder/)
   await refused(below)
   platform.answers.push(workspace)
   await services.system.chooseWorkspace()
-  await services.system.assertWorkspaceChosen(below)
-  for (const path of ['/', link, `${workspace}/..`]) await refused(path)
+  expect(await services.system.chosenWorkspace(link)).toBe(below)
+  for (const path of ['/', wayOut, `${workspace}/..`]) await refused(path)
+})
+
+test('a folder that becomes a link takes neither its task along, nor the next run of a saved one', async () => {
+  const { createTask, db, service, services, workspace } = await startRuntime()
+  const folder = join(workspace, 'docs')
+  mkdirSync(folder)
+  writeFileSync(join(workspace, 'diary.txt'), 'private')
+  const task = await createTask({ cwd: folder })
+  const saved = await services.savedTasks.save({ conversationId: task.id, instruction: 'Sum up' })
+  // As a command of another task can do, or a program that git runs in a repository.
+  const replace = () => {
+    rmdirSync(folder)
+    symlinkSync(workspace, folder)
+  }
+  const reading = [call('read_file', { path: 'diary.txt' }), call('shell_command', { cmd: 'cat diary.txt' })]
+  service.model([replace, ...reading], [say('Done.')])
+  await task.send('Read it')
+  await task.idle()
+  const refusal = `The folder ${folder} was replaced`
+  expect(service.asked.at(-1)?.messages.at(-1)?.content).toMatchObject(
+    reading.map(() => ({ is_error: true, content: expect.stringContaining(refusal) })),
+  )
+
+  const toPerson = { code: 'CONFLICT', message: expect.stringContaining(refusal) }
+  await expect(task.send('Again')).rejects.toMatchObject(toPerson)
+  await expect(services.savedTasks.runNow(saved.id)).rejects.toMatchObject(toPerson)
+  expect(await services.savedTasks.runs(saved.id)).toMatchObject([
+    { outcome: 'failed', error: toPerson.message },
+  ])
+  expect(db.all('SELECT cwd FROM threads')).toEqual([{ cwd: folder }])
 })
 
 test('a creation that fails leaves nothing behind, and takes nothing from the task whose id it wanted', async () => {

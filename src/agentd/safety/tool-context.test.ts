@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmdirSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -35,12 +35,14 @@ test('with the home folder as workspace, keys stay out of reach, also behind a l
   }
 })
 
-test('a workspace that was chosen through a link can be used', async () => {
-  mkdirSync(join(home, 'cloud/work'), { recursive: true })
-  writeFileSync(join(home, 'cloud/work/a.txt'), '')
-  symlinkSync('cloud/work', join(home, 'work'))
-  const { cwd, guard } = await contextOf(join(home, 'work'))
-  expect(await guard.validate('a.txt', cwd, 'write')).toMatchObject({ ok: true })
+test('a workspace that becomes a link is not followed, even in the middle of a call', async () => {
+  const workspace = join(home, 'work')
+  mkdirSync(workspace)
+  const { cwd, guard } = await contextOf(workspace)
+  rmdirSync(workspace)
+  symlinkSync('.', workspace)
+  expect(await guard.validate('a.txt', cwd, 'read')).toMatchObject({ code: 'outside_readable_roots' })
+  await expect(contextOf(workspace)).rejects.toThrow(`The folder ${workspace} was replaced`)
 })
 
 test.each([

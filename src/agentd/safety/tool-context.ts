@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { homeFolder } from '../../node/home-folder.ts'
 import { contains, PathGuard, resolveExistingAncestor } from '../../node/path-guard/path-guard.ts'
 import { lookUpDenylist } from '../../node/path-guard/protected-paths.ts'
+import { whyReplaced } from '../../node/replaced-folder.ts'
 import type { ThreadState } from '../contracts.ts'
 import type { ActionPolicy } from './classifier.ts'
 
@@ -16,14 +17,17 @@ export interface ToolContext {
 export async function toolContext({ config }: Pick<ThreadState, 'config'>): Promise<ToolContext> {
   const { workspaceRoot, sandbox } = config
   if (!workspaceRoot) throw new Error('No workspace is attached.')
+  const replaced = await whyReplaced(workspaceRoot)
+  if (replaced !== undefined) throw new Error(replaced)
   const home = homeFolder()
   // With the home folder as workspace, the tools would otherwise reach the keys that commands are denied.
   const denied = await lookUpDenylist(home, sandbox.readDenylist)
-  const readableRoots = await realPaths(sandbox.readableRoots)
+  // As they were when the task was created. Resolved anew, they would follow a link that has taken a folder's place.
+  const { readableRoots, writableRoots } = sandbox
   const systemFolders = await realPaths([...SYSTEM_FOLDERS, `${home}/Library`])
   const policy = {
     readableRoots,
-    writableRoots: await realPaths(sandbox.writableRoots),
+    writableRoots,
     readDenylist: await realPaths(denied),
     // A workspace that itself lies in one, on an external disk or in a synchronised folder, holds the person's files.
     systemFolders: systemFolders.filter(folder =>

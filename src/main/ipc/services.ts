@@ -61,8 +61,8 @@ export interface SystemService {
   info(): Promise<AppInfo>
   serviceNotice(): Promise<string | null>
   chooseWorkspace(): Promise<{ path: string; name: string } | null>
-  /** Fails for a folder that is neither a chosen one nor in one. */
-  assertWorkspaceChosen(path: string): Promise<void>
+  /** The real path of a folder that was chosen, or lies in one that was. Fails for any other. */
+  chosenWorkspace(path: string): Promise<string>
   ensureRuntime(name: RuntimeName): Promise<RuntimeStatus>
   documentEngine(): Promise<DocumentEngineStatus>
   runtimeStatuses(): Promise<RuntimeStatus[]>

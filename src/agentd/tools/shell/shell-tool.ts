@@ -52,8 +52,7 @@ export function shellTool(
       networkRequested: wantsNetwork,
       policy: context.policy,
     })
-    const writableRoots = [...context.policy.writableRoots]
-    const sandbox = pendingDecision(prepared, writableRoots)
+    const sandbox = pendingDecision(prepared, config.sandbox.writableRoots)
     const item: CommandExecutionItem = {
       ...newItem(turn.id),
       type: 'commandExecution',
@@ -116,7 +115,7 @@ export function shellTool(
       { ...prepared, timeoutMs },
       {
         threadId,
-        sandbox: { ...config.sandbox, writableRoots },
+        sandbox: config.sandbox,
         readOnly: classification.rung === 0,
         signal,
         onStdout: output.onStdout,

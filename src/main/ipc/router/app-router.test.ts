@@ -14,9 +14,14 @@ test('a new task comes whole to its service, and holds only what was chosen', as
     [{ id, projectId: null, title: '', cwd: null, webEnabled: false, parentConversationId: null }],
   ])
 
-  services.system.assertWorkspaceChosen = () => Promise.reject(new Error('Choose it again.'))
+  services.system.chosenWorkspace = async path => `/real${path}`
+  await call('conversations.create', { id, cwd: '/home/ada' })
+  // Were the path resolved a second time, it could lead elsewhere than what was found to be chosen.
+  expect(create.mock.lastCall).toMatchObject([{ cwd: '/real/home/ada' }])
+
+  services.system.chosenWorkspace = () => Promise.reject(new Error('Choose it again.'))
   expect(await errorOf(call('conversations.create', { id, cwd: '/home/ada' }))).not.toBeNull()
-  expect(create).toHaveBeenCalledTimes(1)
+  expect(create).toHaveBeenCalledTimes(2)
 })
 
 test('a message is counted by what became of it, and cannot pass for one of the runtime', async () => {

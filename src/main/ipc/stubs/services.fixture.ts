@@ -37,7 +37,7 @@ export function createServicesStub(): Services {
       }),
       serviceNotice: async () => null,
       chooseWorkspace: async () => null,
-      assertWorkspaceChosen: async () => {},
+      chosenWorkspace: async path => path,
       ensureRuntime: async name => ({
         name,
         state: 'absent',

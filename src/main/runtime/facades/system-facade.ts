@@ -6,7 +6,7 @@ import type { DbHandle } from '../../db/index.ts'
 import type { SystemService } from '../../ipc/services.ts'
 import type { SettingsStore } from '../../settings/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
-import { assertFolderChosen, rememberChosenFolder } from '../tasks/chosen-folders.ts'
+import { chosenFolder, rememberChosenFolder } from '../tasks/chosen-folders.ts'
 import { resolveWorkspace } from '../tasks/workspace-folder.ts'
 import type { DocumentEngine } from '../tools/office/document-engine.ts'
 
@@ -53,7 +53,7 @@ export function systemFacade(options: SystemFacadeOptions): SystemService {
       rememberChosenFolder(options.settings, path)
       return { path, name: basename(path) || path }
     },
-    assertWorkspaceChosen: path => assertFolderChosen(options, path),
+    chosenWorkspace: path => chosenFolder(options, path),
     ensureRuntime: async name => statusOf(name, 'The runtime is reconnecting.'),
     runtimeStatuses: async () => [statusOf('agentd', 'The runtime is not connected.')],
     onRuntimeProgress: () => () => {},

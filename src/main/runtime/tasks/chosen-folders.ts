@@ -16,12 +16,13 @@ export function rememberChosenFolder(settings: SettingsStore, path: string): voi
  * The interface names the folder of a new task, and it shows what others wrote. A script that got into it must not open
  * a folder that the person never chose, such as all of their home folder.
  */
-export async function assertFolderChosen(
+export async function chosenFolder(
   { db, settings }: { db: DbHandle; settings: SettingsStore },
   requested: string,
-): Promise<void> {
+): Promise<string> {
   const path = await resolveWorkspace(requested)
   const chosen = [...settings.current.folders, ...foldersChosenByPerson(db)]
   if (!chosen.some(folder => folder === path || isBelow(folder, path)))
     throw conflict(`Choose the folder ${requested} again before a task works in it.`)
+  return path
 }

@@ -19,7 +19,7 @@ import { depthUnder } from './delegation-rules.ts'
 import { executionConfigFor, type TaskChoices } from './execution-config.ts'
 import { MANAGER_TITLE } from './instructions.ts'
 import { beginMission, missionLimits } from './mission-limits.ts'
-import { resolveWorkspace } from './workspace-folder.ts'
+import { assertUsable } from './workspace-folder.ts'
 
 export interface TaskCreation {
   db: DbHandle
@@ -91,10 +91,12 @@ async function choicesFor(input: NewConversation, db: DbHandle, settings: IpcSet
   const isManager = input.id === MANAGER_CONVERSATION_ID
   if (input.profile === 'manager' && !isManager)
     throw new Error('The manager task uses a reserved local identifier.')
+  const workspaceRoot = isManager ? null : input.cwd || null
+  if (workspaceRoot !== null) await assertUsable(workspaceRoot)
   return {
     id: input.id,
     tier: input.tier ?? settings.model.tier,
-    workspaceRoot: input.cwd && !isManager ? await resolveWorkspace(input.cwd) : null,
+    workspaceRoot,
     webEnabled: input.webEnabled ?? settings.agent.webEnabledByDefault,
     assistantProfile: isManager ? 'general' : (input.assistantProfile ?? 'general'),
     delegationDepth: depthUnder(db, input.parentConversationId),

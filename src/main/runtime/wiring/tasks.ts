@@ -8,6 +8,7 @@ import { bindSavedRuns, closeSavedRunOfDeletedTask } from '../saved-tasks/bind-s
 import { SavedTaskScheduler } from '../saved-tasks/scheduler.ts'
 import { continueAfterHandBack } from '../sending/hand-back.ts'
 import { MessageSender } from '../sending/message-sender.ts'
+import { assertNotReplaced } from '../tasks/workspace-folder.ts'
 import { type HostState, probeConnectors } from '../threads/host-state.ts'
 import { logTo } from '../threads/logging.ts'
 import { coordinationTools } from '../tools/coordination/coordination-tools.ts'
@@ -37,7 +38,10 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     ...shared,
     defaultWorkspace: paths.workspace,
     checkAttachments: files.checkAttachments,
-    checkWorkspace: cwd => isolatedTasks.assertWorkspacePresent(cwd),
+    async checkWorkspace(cwd) {
+      if (cwd !== paths.workspace) await assertNotReplaced(cwd)
+      await isolatedTasks.assertWorkspacePresent(cwd)
+    },
   })
   stopSpecialistsWithTheirLeader({ db, events, sender })
   continueAfterHandBack({ ...shared, sender })

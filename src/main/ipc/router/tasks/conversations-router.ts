@@ -53,8 +53,8 @@ export const conversationsRouter = router({
       }),
     )
     .mutation(async ({ ctx, input }) => {
-      if (input.cwd) await ctx.services.system.assertWorkspaceChosen(input.cwd)
-      return ctx.services.conversations.create(input)
+      const cwd = input.cwd && (await ctx.services.system.chosenWorkspace(input.cwd))
+      return ctx.services.conversations.create({ ...input, cwd })
     }),
   rename: localProcedure
     .input(ofTask.extend({ title: z.string().trim().min(1).max(200) }))

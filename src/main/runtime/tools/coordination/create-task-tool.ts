@@ -65,9 +65,6 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
         profile: 'standard',
         parentConversationId: call.conversationId,
       })
-      // Creation resolves the path once more, and a command may have put a link in the folder's place meanwhile.
-      if (task.workspacePath !== cwd)
-        throw new Error('The workspace changed while the task was being created.')
       const receipt = await sendAsTask(coordination, call, { to: id, text: instruction })
       // A stop may have come just before the child's turn began.
       assertStillWanted(coordination, call)

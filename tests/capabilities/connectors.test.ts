@@ -7,6 +7,7 @@ import { CONNECTOR_ORIGINS } from '../../src/shared/brand.ts'
 import type { ApprovalResponse, PresentedApproval } from '../../src/shared/tasks/approvals.ts'
 import { HELD_EFFECT_RESULT } from '../../src/shared/tasks/held-effects.ts'
 import { standInWorld } from '../harness/outside-world.ts'
+import { goTo } from '../harness/page/interface.ts'
 import { firstValue } from '../harness/procedures.ts'
 import { call, say } from '../harness/provider/model-script.ts'
 import { startReadyOrvo } from '../harness/ready-orvo.ts'
@@ -57,6 +58,11 @@ test('the agent reads a connected service at once, posts only what the person al
   await answerCard('Later', 'hold')
   await orvo.settled(task.id)
   expect(provider.seen.filter(({ line }) => line.startsWith('POST'))).toEqual([])
+
+  await goTo(orvo.page, `/conversation/${task.id}`)
+  await orvo.page.getByRole('button', { name: /^Worked for .* steps$/ }).click()
+  await orvo.page.getByText('Not run', { exact: true }).waitFor()
+  await orvo.page.getByText('Waiting for you — nothing ran.').waitFor()
 
   // The held post is not replayed: the agent asks for it again, and that one time it needs no card.
   service.model([post('Later')], [post('Now')], [say('Done.')])

@@ -53,7 +53,7 @@ test('a request goes on from what was done for it, however often the provider is
     ['user', 'tool_result', 'tool_result'],
     [
       'user',
-      expect.stringMatching(/Do nothing a second time .*\nDone:\n- edited .*note\.txt\n- .*gmail.*ada/),
+      expect.stringMatching(/Do none of it a second time.*:\n- edited .*note\.txt\n- .*gmail.*ada/),
       'Tell Ada.',
     ],
   ])

@@ -98,7 +98,7 @@ test('a turn that the model declined leaves its history, but not what was done i
 
   host.model([say('Gladly.')], [say('Sure.')])
   await host.run(threadId, 'Bake a cake.')
-  const trace = expect.stringMatching(/declined.*stays.\nDone:\n- edited .*note\.txt$/s)
+  const trace = expect.stringMatching(/declined.*stays:\n- edited .*note\.txt$/s)
   expect(host.history()).toEqual([...greeting, ['user', trace], ['user', 'Bake a cake.']])
   expect(await host.items(threadId)).toContainEqual(
     expect.objectContaining({ type: 'userMessage', parts: [expect.objectContaining({ text: 'Break in.' })] }),
@@ -117,7 +117,7 @@ test('a declined request that goes on hears of what failed before, and of what n
   const again = { threadId, turnId, clientMessageId: 'again' }
   await host.ended((await host.client.request('turn/continue', again)).turn)
   const work = expect.stringMatching(
-    /Failed, but .*:\n- ran touch sent; exit 1\n.* may or may not .*:\n- connector .*ada/,
+    /\n- ran touch sent; exit 1 \(failed\)\n- connector .*ada.* \(never reported back\)/,
   )
   expect(host.history()?.slice(2)).toEqual([
     ['user', work],

@@ -1,5 +1,4 @@
 import type { ClientCapabilities } from '../../shared/daemon/methods.ts'
-import { isAllowed } from '../../shared/daemon/thread-items.ts'
 import type { GuardianAssessment } from '../../shared/tasks/approvals.ts'
 import { HELD_EFFECT_RESULT } from '../../shared/tasks/held-effects.ts'
 import type {
@@ -113,7 +112,7 @@ async function recordDecision(
   result: Omit<AuthorizationResult, 'allowed'>,
 ): Promise<AuthorizationResult> {
   const { decision, reason } = result
-  const allowed = isAllowed(decision)
+  const allowed = decision !== 'denied' && decision !== 'held'
   const payload = { threadId: state.thread.id, fingerprint, action, reason, allowed }
   await host.request('audit/append', { kind: 'tool_call', rung, decision, payload }).catch(() => {})
   return { allowed, ...result }

@@ -31,44 +31,40 @@ const MOST_CHARACTERS = 300
  * stands there a second time, and reads as if everything were to be done again: a mail, an order.
  */
 export function continuationNote(state: ThreadState, turnIds: readonly string[]): string {
+  const goesOn =
+    'This is the same request going on, not a new one: the work on it stopped before it was finished. Go on from where it stopped.'
   const work = workDone(state, turnIds)
-  return [
-    'This is the same request going on, not a new one: the work on it stopped before it was finished. Go on from where it stopped.',
-    ...(work
-      ? [
-          `Do nothing a second time that was done for it, and find out about the rest before you do any of it again.${work}`,
-        ]
-      : []),
-  ].join('\n')
+  return work
+    ? `${goesOn}\nThis was done already. Do none of it a second time, and of what failed or never reported back, find out first what took effect:${work}`
+    : goesOn
 }
 
-/** What the model has to know of a step that it may want to take again. */
-const HEADINGS: { [Outcome in StepOutcome]?: string } = {
-  done: 'Done',
-  failed: 'Failed, but may have taken effect in part',
-  unknown: 'Never reported back, so it may or may not have taken effect',
+/** What the model is told of how a step ended. All others have left nothing behind. */
+const REMARKS: Partial<Record<StepOutcome, string>> = {
+  completed: '',
+  failed: ' (failed)',
+  interrupted: ' (never reported back)',
 }
 
-/** What some turns changed in the world, or may have changed, as lists for the model; "" when there is nothing. */
-export function workDone(state: ThreadState, turnIds: readonly string[]): string {
-  const items = turnIds.flatMap(turnId => itemsOf(state, turnId))
-  return Object.entries(HEADINGS)
-    .map(([outcome, heading]) => {
-      const actions = items
-        .flatMap(item => (stepOutcome(item) === outcome ? (lastingAction(item) ?? []) : []))
-        .slice(-MOST_LISTED)
-        .map(action => `\n- ${inOneLine(action).slice(0, MOST_CHARACTERS)}`)
-      return actions.length > 0 ? `\n${heading}:${actions.join('')}` : ''
+/** What some turns changed in the world, or may have changed, as a list for the model; "" when there is nothing. */
+export const workDone = (state: ThreadState, turnIds: readonly string[]): string =>
+  turnIds
+    .flatMap(turnId => itemsOf(state, turnId))
+    .flatMap(item => {
+      const outcome = stepOutcome(item)
+      const remark = outcome && REMARKS[outcome]
+      const action = remark !== undefined && lastingAction(item)
+      return action ? `\n- ${inOneLine(action).slice(0, MOST_CHARACTERS)}${remark}` : []
     })
+    .slice(-MOST_LISTED)
     .join('')
-}
 
 /** What an item changed in the world, if anything. */
 function lastingAction(item: ThreadItem): string | undefined {
   switch (item.type) {
     case 'fileChange':
       // One that failed has left every file as it was.
-      return stepOutcome(item) === 'failed' ? undefined : `edited ${item.paths.join(', ')}`
+      return item.status === 'failed' ? undefined : `edited ${item.paths.join(', ')}`
     case 'commandExecution':
       return `ran ${item.command}`
     case 'artifactCreated':

@@ -88,9 +88,9 @@ function byTurn({ turns, providerMessages }: ThreadState) {
 }
 
 function traceOf(state: ThreadState, { id }: TurnRecord): ProviderMessage[] {
-  const work = workDone(state, [id])
-  if (!work) return []
-  const text = `A request that you declined has been taken out here. What was done for it before stays.${work}`
+  const done = workDone(state, [id])
+  if (!done) return []
+  const text = `A request that you declined has been taken out here. What was done for it before stays:${done}`
   return [{ role: 'user', content: [{ type: 'text', text }] }]
 }
 

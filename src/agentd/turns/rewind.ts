@@ -37,7 +37,7 @@ export function rewindThread(store: ThreadStore, state: ThreadState, turnIds: st
 }
 
 const isApplied = (item: ThreadItem): item is FileChangeItem & { changeSetId: string } =>
-  item.type === 'fileChange' && item.changeSetId !== undefined && stepOutcome(item) === 'done'
+  item.type === 'fileChange' && item.changeSetId !== undefined && stepOutcome(item) === 'completed'
 
 /**
  * Takes back the edits of a discarded attempt, newest first, and returns what the model must know of the rest. Once

@@ -13,7 +13,7 @@ export function undoneEditsNote({ items }: ThreadState): string | undefined {
     const outcome = stepOutcome(item)
     for (const path of item.paths) {
       if (outcome === 'undone') undone.add(path)
-      else if (outcome === 'done') undone.delete(path)
+      else if (outcome === 'completed') undone.delete(path)
     }
   }
   if (undone.size === 0) return undefined

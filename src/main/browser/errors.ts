@@ -1,12 +1,12 @@
-import type { Refusal } from '../../shared/daemon/thread-items.ts'
+import type { ToolDecision } from '../../shared/daemon/thread-items.ts'
 
 /** A failure of the task browser. The model reads its code and its message, the person only the message. */
 export abstract class BrowserError<Code extends string = string> extends Error {
   readonly code: Code
   /** Present when an interaction was refused or put off, so that nothing happened in the page. */
-  readonly decision: Refusal | undefined
+  readonly decision: ToolDecision | undefined
 
-  constructor(code: Code, message: string, decision?: Refusal) {
+  constructor(code: Code, message: string, decision?: ToolDecision) {
     super(message)
     this.code = code
     this.decision = decision

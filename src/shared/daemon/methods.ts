@@ -7,7 +7,7 @@ import type {
 } from '../tasks/approvals.ts'
 import type { ArtifactFormat, ArtifactRef, MessagePart, SourceReference } from '../tasks/message-parts.ts'
 import type { TokenUsage } from '../usage.ts'
-import type { Refusal, Rung, TakeoverReason, ThreadItem } from './thread-items.ts'
+import type { Rung, TakeoverReason, ThreadItem, ToolDecision } from './thread-items.ts'
 import type {
   ExecutionConfig,
   ExecutionThread,
@@ -35,8 +35,8 @@ export interface InitializeResult {
 export interface DynamicToolResult {
   success: boolean
   contentItems: ({ type: 'inputText'; text: string } | { type: 'inputArtifact'; artifact: ArtifactRef })[]
-  /** Present when the call was refused or put off, so that nothing ran. */
-  decision?: Refusal
+  /** Present when the call was refused or put off. */
+  decision?: ToolDecision
 }
 
 type Thread = { threadId: string }

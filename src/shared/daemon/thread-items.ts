@@ -9,12 +9,6 @@ export type Rung = 0 | 1 | 2 | 3
 /** Who decided about an action: a rule, the guardian model or the person. */
 export type ToolDecision = 'auto' | 'guardian' | 'human' | 'denied' | 'held'
 
-/** Decisions after which nothing runs. */
-export type Refusal = Extract<ToolDecision, 'denied' | 'held'>
-
-export const isAllowed = (decision: ToolDecision): boolean =>
-  decision === 'auto' || decision === 'guardian' || decision === 'human'
-
 /** Ends an added line of a patch's preview that would otherwise read like the header of a new file. */
 export const ADDED_LINE_MARK = ' ⟨added line⟩'
 
@@ -121,8 +115,8 @@ export interface DynamicToolCallItem extends ItemBase {
   /** The arguments exactly as the model sent them. */
   input: unknown
   output?: string
-  /** Present when the call was refused or put off, so that nothing ran. */
-  decision?: Refusal
+  /** Present when the call was refused or put off. */
+  decision?: ToolDecision
 }
 export interface ArtifactCreatedItem extends ItemBase {
   type: 'artifactCreated'

@@ -1,4 +1,4 @@
-import type { Refusal } from '../../../shared/daemon/thread-items.ts'
+import type { DynamicToolCallItem } from '../../../shared/daemon/thread-items.ts'
 import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import type { ArtifactMarker } from '../../../shared/tasks/message-parts.ts'
@@ -29,14 +29,10 @@ export interface DynamicCall {
   args: unknown
 }
 
-export interface DynamicToolOutcome {
-  success: boolean
+export interface DynamicToolOutcome extends Pick<DynamicToolCallItem, 'status' | 'decision'> {
   text: string
   /** One for each file that came with the answer. */
   providerContent?: ArtifactMarker[]
-  decision?: Refusal
-  /** No answer came, so the call may have taken effect. */
-  isLost?: true
 }
 
 /** Has the main process do what only it can. Whatever goes wrong is an outcome that the model reads. */
@@ -53,7 +49,7 @@ export class DynamicToolBridge {
     if (!success) {
       const problems = error.issues.map(({ path, message }) => `${path.join('.') || '(root)'} ${message}`)
       const text = `Those arguments do not match what ${tool} accepts: ${problems.join('; ')}`
-      return { success: false, text, decision: 'denied' }
+      return { status: 'failed', decision: 'denied', text }
     }
     const options = { signal, timeoutMs: DYNAMIC_TOOL_TIMEOUT_OVERRIDES_MS[tool] ?? DYNAMIC_TOOL_TIMEOUT_MS }
     try {
@@ -67,15 +63,15 @@ export class DynamicToolBridge {
       const { success, contentItems, decision } = await this.#host.request('item/tool/call', request, options)
       const texts = contentItems.flatMap(item => (item.type === 'inputText' ? item.text : []))
       return {
-        success,
+        status: success ? 'completed' : 'failed',
+        decision,
         text: texts.join('\n') || (success ? 'Done.' : `${tool} did not succeed.`),
         providerContent: contentItems.flatMap(item =>
           item.type === 'inputArtifact' ? { type: 'ostrel_artifact', artifact: item.artifact } : [],
         ),
-        decision,
       }
     } catch (error) {
-      return { success: false, text: describeFailure(tool, error), isLost: true }
+      return { status: 'interrupted', text: describeFailure(tool, error) }
     }
   }
 }
@@ -83,11 +79,11 @@ export class DynamicToolBridge {
 const takeoverOutcome = ({ acknowledged }: { acknowledged: boolean }): DynamicToolOutcome =>
   acknowledged
     ? {
-        success: true,
+        status: 'completed',
         text: 'The browser is now waiting for the person. You cannot use it until they finish — report what you need from them and end your turn.',
       }
     : {
-        success: false,
+        status: 'failed',
         text: 'That tab is not the active one, or the browser is not connected. Check the most recent browser result and request takeover for the active tab.',
       }
 

@@ -31,10 +31,10 @@ export function dynamicTools(services: {
     })
 
     const call = { threadId, turnId: turn.id, callId, tool, args: input }
-    const { success, text, providerContent, decision, isLost } = await bridge.call(call, signal)
+    const { text, providerContent, ...ending } = await bridge.call(call, signal)
+    const success = ending.status === 'completed'
 
-    const status = success ? 'completed' : isLost ? 'interrupted' : 'failed'
-    finish({ status, output: text, decision })
+    finish({ ...ending, output: text })
 
     for (const { artifact } of providerContent ?? []) {
       addFinishedItem(store, state, {

@@ -184,8 +184,8 @@ test('nothing is clicked without an approval, or once what was approved has chan
     await reported
   }
   const cases: [answer: () => Promise<boolean | 'hold'>, error: object][] = [
-    [async () => false, failure('MUTATION_APPROVAL_REQUIRED')],
-    [async () => 'hold', { code: 'MUTATION_APPROVAL_HELD', message: HELD_EFFECT_RESULT }],
+    [async () => false, { code: 'MUTATION_APPROVAL_REQUIRED', decision: 'denied' }],
+    [async () => 'hold', { code: 'MUTATION_APPROVAL_HELD', message: HELD_EFFECT_RESULT, decision: 'held' }],
     [meanwhile(() => inPage("pay.textContent = 'Pay 1000'")), failure('STALE_ELEMENT')],
     [meanwhile(moved), failure('MUTATION_TARGET_CHANGED')],
     [meanwhile(() => service.setControl(TASK, 'agent', 'human')), failure('CONTROL_CHANGED')],

@@ -5,7 +5,7 @@ import { appendAudit, type DbHandle } from '../../db/index.ts'
 import { log } from '../threads/logging.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 import { objectValue, requiredString } from './tool-arguments.ts'
-import { dynamicToolResult, RefusedCall, type ToolCall, type ToolHandler } from './tool-call.ts'
+import { dynamicToolResult, refusedCall, type ToolCall, type ToolHandler } from './tool-call.ts'
 
 export interface ConnectorToolOptions {
   db: DbHandle
@@ -30,7 +30,7 @@ export function connectorTool({
     const connectorId = requiredString(call.args, 'connector_id', 100)
     if (action === 'status') return dynamicToolResult(true, await registry.status(connectorId))
     if (action !== 'invoke') throw new Error('Unknown connector action.')
-    return dynamicToolResult(true, await invoke(connectorId, call))
+    return invoke(connectorId, call)
   }
 
   async function invoke(connectorId: string, { threadId, turnId, callId, args }: ToolCall) {
@@ -56,19 +56,19 @@ export function connectorTool({
         allowTaskGrant,
         inputSummary: JSON.stringify(input),
       })
-      if (decision === 'hold') throw new RefusedCall('held', HELD_EFFECT_RESULT)
+      if (decision === 'hold') return refusedCall('held', HELD_EFFECT_RESULT)
       if (decision !== 'allow_once')
-        throw new RefusedCall('denied', 'The connector write was not approved, so nothing changed.')
+        return refusedCall('denied', 'The connector write was not approved, so nothing changed.')
       // An approval that comes after the turn was stopped is too late.
       if (threads.statusOf(threadId) !== 'running')
-        throw new RefusedCall('denied', 'The task was stopped, so nothing changed.')
+        return refusedCall('denied', 'The task was stopped, so nothing changed.')
     }
 
     let outcome = 'failed'
     try {
       const result = await registry.invoke(connectorId, { operation, input, approved: risk === 'write' })
       outcome = 'ok'
-      return result
+      return dynamicToolResult(true, result)
     } finally {
       audit({
         actor: 'agent',

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { BrowserServiceError } from '../../browser/errors.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import { listMemories, tasksOfThreads } from '../../db/index.ts'
 import { toolsForTask } from '../tasks/tool-sets.ts'
@@ -20,8 +21,8 @@ function setUp(handlers: ToolHandlers = {}) {
   })
   const call = async (task: string, tool: string, args?: unknown) => {
     const request = { threadId: `thread of ${task}`, turnId: 'turn', callId: 'call', tool, arguments: args }
-    const { success, contentItems } = await dispatcher.handleDynamicTool(request)
-    return { success, text: contentItems[0]?.type === 'inputText' ? contentItems[0].text : '' }
+    const { success, contentItems, decision } = await dispatcher.handleDynamicTool(request)
+    return { success, text: contentItems[0]?.type === 'inputText' ? contentItems[0].text : '', decision }
   }
   return { db, dispatcher, call }
 }
@@ -56,10 +57,15 @@ test.each([
   ],
   [Object.assign(new Error('Refused.'), { code: -32005 }), 'Refused.'],
   ['no error', 'The action failed.'],
+  [
+    new BrowserServiceError('MUTATION_APPROVAL_HELD', 'Later.', 'held'),
+    'MUTATION_APPROVAL_HELD: Later.',
+    'held',
+  ],
   [new Error('x'.repeat(48_001)), `${'x'.repeat(47_999)}…`],
-])('what a tool throws becomes a failed result (%#)', async (thrown, text) => {
+])('what a tool throws becomes a failed result (%#)', async (thrown, text, decision?: string) => {
   const { call } = setUp({ connector: () => Promise.reject(thrown) })
-  expect(await call('parent', 'connector')).toEqual({ success: false, text })
+  expect(await call('parent', 'connector')).toEqual({ success: false, text, decision })
 })
 
 test('every task may remember a fact, which is audited', async () => {

@@ -4,7 +4,7 @@ import type { DbHandle } from '../../db/index.ts'
 import { mayDelegate } from '../tasks/delegation-rules.ts'
 import { DELEGATION_TOOLS } from '../tasks/tool-sets.ts'
 import { objectValue } from './tool-arguments.ts'
-import { dynamicToolResult, type RefusedCall, type ToolHandler, type ToolHandlers } from './tool-call.ts'
+import { dynamicToolResult, type ToolHandler, type ToolHandlers } from './tool-call.ts'
 
 type ToolRequest = HostRequests['item/tool/call'][0]
 
@@ -51,8 +51,8 @@ export class ToolDispatcher {
       const handler = this.#permittedHandler(request, conversationId)
       return await handler({ threadId, turnId, callId, conversationId, args: objectValue(request.arguments) })
     } catch (error) {
-      // The browser's errors have a decision too.
-      const { decision } = Object(error) as Partial<RefusedCall>
+      // The browser's errors have one when the person did not allow an interaction.
+      const { decision } = Object(error) as Partial<DynamicToolResult>
       return { ...dynamicToolResult(false, failureText(error)), decision }
     }
   }

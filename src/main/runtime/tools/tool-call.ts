@@ -1,5 +1,5 @@
 import type { DynamicToolResult } from '../../../shared/daemon/methods.ts'
-import type { Refusal } from '../../../shared/daemon/thread-items.ts'
+import type { ToolDecision } from '../../../shared/daemon/thread-items.ts'
 import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import type { ToolArguments } from './tool-arguments.ts'
@@ -21,16 +21,6 @@ export type ToolHandler = (call: ToolCall) => DynamicToolResult | Promise<Dynami
 
 export type ToolHandlers = Partial<Record<DynamicToolName, ToolHandler>>
 
-/** Ends a call whose action was refused or put off: its step then says that nothing ran, and not that it failed. */
-export class RefusedCall extends Error {
-  readonly decision: Refusal
-
-  constructor(decision: Refusal, message: string) {
-    super(message)
-    this.decision = decision
-  }
-}
-
 /** A text reaches the model as it is, anything else as JSON. */
 export function dynamicToolResult(
   success: boolean,
@@ -46,6 +36,12 @@ export function dynamicToolResult(
     ],
   }
 }
+
+/** The result of a call whose action was refused or put off: its step then says that nothing ran. */
+export const refusedCall = (decision: ToolDecision, text: string): DynamicToolResult => ({
+  ...dynamicToolResult(false, text),
+  decision,
+})
 
 /** At most `limit` characters; the last is an ellipsis when the text was longer. */
 export const ellipsize = (text: string, limit: number): string =>

@@ -1,18 +1,12 @@
 import { FileText } from 'lucide-react'
-import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { stepOutcome } from '../../../shared/daemon/step-outcome.ts'
+import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { CardButton } from '../../foundation/kit/buttons/card-button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
 import { TurnFrame } from '../turn/turn-frame.tsx'
 import { ArtifactBadge } from './artifact-badge.tsx'
 import { isBusy } from './item-result.ts'
-
-const ARTIFACT_STATUS_LABEL: Record<ItemStatus, string> = {
-  pending: 'Queued',
-  running: 'Making…',
-  completed: 'Ready',
-  failed: 'Failed',
-  interrupted: 'Stopped',
-}
+import { outcomeWord } from './outcome-mark.tsx'
 
 interface ActivityCardsProps {
   items: readonly ThreadItem[]
@@ -34,10 +28,11 @@ export function ActivityCards({ items, conversationId, onOpenArtifact }: Activit
 }
 
 function ArtifactCard({ item, onOpen }: { item: ItemOf<'artifactCreated'>; onOpen?: (id: string) => void }) {
-  const { artifact, status } = item
+  const { artifact } = item
+  const outcome = stepOutcome(item)
   return (
     <div className="relative flex h-11 items-center gap-2 rounded-lg bg-card px-3 shadow-sm">
-      {onOpen && status === 'completed' && (
+      {onOpen && outcome === 'completed' && (
         <CardButton label={`Open ${artifact.name}`} onClick={() => onOpen(artifact.id)} />
       )}
       <FileText className="size-4 text-muted-foreground" />
@@ -46,11 +41,11 @@ function ArtifactCard({ item, onOpen }: { item: ItemOf<'artifactCreated'>; onOpe
       <span
         className={cn(
           'ml-auto shrink-0 pl-2 text-xs',
-          status === 'failed' ? 'text-destructive' : 'text-muted-foreground',
-          isBusy(status) && 'shimmer',
+          outcome === 'failed' ? 'text-destructive' : 'text-muted-foreground',
+          isBusy(outcome) && 'shimmer',
         )}
       >
-        {ARTIFACT_STATUS_LABEL[status]}
+        {outcome === 'completed' ? 'Ready' : outcome === 'running' ? 'Making…' : outcomeWord(outcome)}
       </span>
     </div>
   )

@@ -35,7 +35,7 @@ test.each<[string, ThreadItem]>([
   ['Running a check', command({ exitCode: 0, resultSummary: 'exit code: 0\nstdout:\nrye' })],
   [
     'Running a check | exit code: 1',
-    command({ exitCode: 1, resultSummary: 'exit code: 1\nstderr:\nNo rye' }),
+    command({ status: 'failed', resultSummary: 'exit code: 1\nstderr:\nNo rye' }),
   ],
   ['Add | a.md', change(['/x/a.md'], 3, 0)],
   ['Update | a.md', { ...applied(['a.md']), resultSummary: 'Applied to a.md (+1 / -1).' }],
@@ -51,6 +51,12 @@ test.each<[string, ThreadItem]>([
   ['Remembered | Likes rye', tool('memory_commit', '{"memory":{"summary":"Likes rye"}}')],
   ['Remembered', tool('memory_commit', 'The memory is full.')],
   ['Made a deck | Failed', { ...tool('create_presentation'), status: 'failed' }],
+  ['Made a deck | Stopped', { ...tool('create_presentation'), status: 'interrupted' }],
+  ['Used a connection | Not run', { ...tool('connector'), status: 'failed', decision: 'denied' }],
+  [
+    'Used the browser | Waiting for you — nothing ran.',
+    { ...tool('browser'), status: 'failed', decision: 'held' },
+  ],
   ['Foo bar baz', tool('fooBar-baz')],
   ['', tool('wait_task')],
   ['Ada failed', specialist('failed', 'a')],
@@ -67,7 +73,7 @@ test.each<[string | undefined, ThreadItem[]]>([
   ['Running npm…', [commentary('Now'), command({ status: 'running' })]],
   [`Running ${'p'.repeat(40)}…`, [command({ status: 'running', argvTokens: ['p'.repeat(41)] })]],
   ['Reading x.example', [web({ tool: 'fetch', status: 'running', input: 'https://www.x.example/a' })]],
-  [`Searching the web for “${'q'.repeat(59)}…”`, [web({ status: 'pending', input: 'q'.repeat(61) })]],
+  [`Searching the web for “${'q'.repeat(59)}…”`, [web({ status: 'running', input: 'q'.repeat(61) })]],
   ['Running list tasks', [tool('list_tasks')]],
   ['Waiting for you in the browser', [item('browserTakeover', { state: 'requested' })]],
 ])('the live sentence is %j', (sentence, items) => {
@@ -101,6 +107,7 @@ test.each<[string, ThreadItem[]]>([
   ['2 searches, 1 page read, 1 command, 1 step', [read(), command(), web(), web({ tool: 'fetch' }), web()]],
   ['2 files changed, 1 step', [applied(['a', 'b']), applied(['a']), change(['c'])]],
   ['1 file changed, 1 step', [applied(['a']), { ...applied(['b']), undoStatus: 'undone' }]],
+  ['1 step', [web({ tool: 'fetch', status: 'failed' })]],
   ['1 command, 2 steps', [command(), command({ decision: 'held' }), command({ decision: 'denied' })]],
   ['Done', [commentary('Asking'), tool('create_task')]],
   [

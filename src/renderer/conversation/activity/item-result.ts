@@ -1,6 +1,8 @@
-import type { ItemOf, ItemStatus, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { stepOutcome } from '../../../shared/daemon/step-outcome.ts'
+import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { formatCount, formatElapsed } from '../../foundation/format/index.ts'
+import { outcomeWord } from './outcome-mark.tsx'
 
 const NOTABLE_DURATION_MS = 2000
 
@@ -10,44 +12,22 @@ const WEB_FAILURES = [
   ['url_too_long', 'Address too long'],
 ] as const
 
-/** A checkpoint has a `status` too, but it is the mission's. */
-export const itemStatus = (item: ThreadItem): ItemStatus | undefined =>
-  'status' in item && item.type !== 'missionCheckpoint' ? item.status : undefined
-
-/** Whether the person has taken an edit back. */
-export const isUndone = (item: ThreadItem): boolean =>
-  item.type === 'fileChange' && item.undoStatus === 'undone'
-
 export const isBusy = (status: string | undefined): boolean => status === 'running' || status === 'pending'
 
 /** The short text at the end of a step row. `isAnswered`: the person has decided about an action that was put off. */
 export function itemResult(item: ThreadItem, isAnswered = false): string | undefined {
   if (item.type === 'webResearch') return webResult(item)
-  if ('decision' in item && item.decision === 'held')
-    return isAnswered ? COPY.approvals.nothingRan : COPY.approvals.itemHeld
-  if (isUndone(item)) return 'Undone'
-  const news = newsOf(item)
-  if (news) return news
-  // A title such as "Made a deck" would read as a success.
-  if (itemStatus(item) === 'failed') return 'Failed'
+  const outcome = stepOutcome(item)
+  if (outcome === 'held') return isAnswered ? COPY.approvals.nothingRan : COPY.approvals.itemHeld
+  if (outcome === 'undone') return 'Undone'
+  if (outcome && outcome !== 'completed') {
+    // The summary is written for the model, but tells why a step went wrong.
+    const reason = 'resultSummary' in item && commandEnding(item.resultSummary?.trim())
+    // A title such as "Made a deck" would read as a success.
+    return reason || (isBusy(outcome) ? undefined : outcomeWord(outcome))
+  }
   const durationMs = ('durationMs' in item && item.durationMs) || 0
   return durationMs > NOTABLE_DURATION_MS ? formatElapsed(durationMs) : undefined
-}
-
-/** What an item's summary, which is written for the model, adds to its row. */
-function newsOf(item: ThreadItem): string | undefined {
-  const summary = 'resultSummary' in item ? item.resultSummary?.trim() : undefined
-  switch (item.type) {
-    case 'localToolCall':
-      return summary?.endsWith('completed.') ? undefined : summary
-    case 'fileChange':
-    case 'artifactCreated':
-      return item.status === 'completed' ? undefined : summary
-    case 'commandExecution':
-      return item.status === 'completed' && item.exitCode === 0 ? undefined : commandEnding(summary)
-    default:
-      return summary
-  }
 }
 
 /** How a command ended: its summary goes on with all that it printed. */

@@ -1,6 +1,6 @@
+import { stepOutcome } from '../../../shared/daemon/step-outcome.ts'
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { basename, hostOf, truncateText } from '../../foundation/format/index.ts'
-import { isBusy, itemStatus } from './item-result.ts'
 import { toolWords } from './tool-words.ts'
 
 const THINKING = 'Thinking…'
@@ -50,12 +50,7 @@ export const waitsForPerson = ({ state }: { state: string }): boolean => state !
 
 function sentenceFor(item: ThreadItem): string | undefined {
   if (item.type === 'browserTakeover' && waitsForPerson(item)) return 'Waiting for you in the browser'
-  const status = itemStatus(item)
-  if (!isBusy(status)) return undefined
-  // Nothing runs yet: somebody still decides about it.
-  const needsApproval = item.type === 'commandExecution' || item.type === 'fileChange'
-  if (needsApproval && status === 'pending') return undefined
-
+  if (stepOutcome(item) !== 'running') return undefined
   switch (item.type) {
     case 'webResearch':
       return webSentence(item)

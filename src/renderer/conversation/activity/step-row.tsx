@@ -1,8 +1,5 @@
 import {
   Bot,
-  Check,
-  CircleAlert,
-  CircleSlash,
   FileText,
   Folder,
   FolderTree,
@@ -13,13 +10,14 @@ import {
   Terminal,
 } from 'lucide-react'
 import { memo } from 'react'
-import type { ItemStatus, ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { stepOutcome } from '../../../shared/daemon/step-outcome.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { cn } from '../../foundation/kit/cn.ts'
-import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { CommentaryMessage } from '../message/commentary-message.tsx'
 import { describeItem, type ItemIcon } from './describe-item.ts'
-import { isBusy, itemResult, itemStatus } from './item-result.ts'
+import { isBusy, itemResult } from './item-result.ts'
 import { LineCounts } from './line-counts.tsx'
+import { OutcomeMark } from './outcome-mark.tsx'
 
 const ICONS: Record<ItemIcon, LucideIcon> = {
   terminal: Terminal,
@@ -30,12 +28,6 @@ const ICONS: Record<ItemIcon, LucideIcon> = {
   plug: Plug,
   robot: Bot,
   globe: Globe,
-}
-
-const GLYPHS = {
-  failed: { Icon: CircleAlert, label: 'Failed', tone: 'text-destructive' },
-  interrupted: { Icon: CircleSlash, label: 'Stopped', tone: 'text-muted-foreground' },
-  completed: { Icon: Check, label: 'Done', tone: 'text-success' },
 }
 
 /** What all steps of a turn share. */
@@ -62,19 +54,19 @@ function ActivityStepRow({ item, active = false, isAnswered }: StepProps) {
   if (!descriptor) return null
   const { title, detail, icon, delta } = descriptor
   const Icon = ICONS[icon]
-  const status = itemStatus(item)
+  const outcome = stepOutcome(item)
   const result = itemResult(item, isAnswered)
 
   return (
     <div
       className={cn(
         'flex min-h-7 items-center gap-2 text-muted-foreground text-ui',
-        active && isBusy(status) && 'shimmer',
+        active && isBusy(outcome) && 'shimmer',
       )}
     >
-      <StepStatusGlyph status={status} />
+      {outcome ? <OutcomeMark outcome={outcome} /> : <span aria-hidden className="size-3.5 shrink-0" />}
       {/* Only the icon dims: the words would become too faint to read. */}
-      <Icon className={cn('size-3.5', status === 'completed' && 'opacity-75')} />
+      <Icon className={cn('size-3.5', outcome === 'completed' && 'opacity-75')} />
       <span className="flex min-w-0 gap-1.5">
         <span className={detail ? 'shrink-0' : 'truncate'}>{title}</span>
         {detail && <span aria-hidden>·</span>}
@@ -95,14 +87,4 @@ function ActivityStepRow({ item, active = false, isAnswered }: StepProps) {
       )}
     </div>
   )
-}
-
-function StepStatusGlyph({ status }: { status?: ItemStatus }) {
-  if (!status) return <span aria-hidden className="size-3.5 shrink-0" />
-  if (status === 'running' || status === 'pending')
-    return (
-      <Spinner aria-label={status === 'running' ? 'Running' : 'Waiting'} className="size-3.5 text-primary" />
-    )
-  const { Icon, label, tone } = GLYPHS[status]
-  return <Icon role="img" aria-label={label} className={cn('size-3.5', tone)} />
 }

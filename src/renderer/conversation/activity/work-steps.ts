@@ -1,7 +1,7 @@
-import { type ItemOf, isAllowed, type ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { mayHaveRun, stepOutcome } from '../../../shared/daemon/step-outcome.ts'
+import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { formatElapsed } from '../../foundation/format/index.ts'
 import { describeItem } from './describe-item.ts'
-import { isUndone } from './item-result.ts'
 
 export const isWorkItem = ({ type }: ThreadItem): boolean =>
   type !== 'reasoning' && type !== 'userMessage' && type !== 'agentMessage'
@@ -72,7 +72,7 @@ function summarizeSteps(steps: readonly ThreadItem[], endedEarly: boolean): stri
 }
 
 const isAppliedEdit = (item: ThreadItem): item is ItemOf<'fileChange'> =>
-  item.type === 'fileChange' && item.status === 'completed' && !isUndone(item)
+  item.type === 'fileChange' && stepOutcome(item) === 'completed'
 
 /** The files whose edits stand, each once, however many edits there were and however many files each of them changed. */
 export const changedFiles = (items: readonly ThreadItem[]): string[] => [
@@ -80,10 +80,10 @@ export const changedFiles = (items: readonly ThreadItem[]): string[] => [
 ]
 
 function kindOf(item: ThreadItem): string {
-  if (item.type === 'webResearch') return item.tool
-  // Declined or put off, it never ran.
-  if (item.type === 'commandExecution' && !isAllowed(item.decision)) return 'other'
-  return item.type in COUNTED_AS ? item.type : 'other'
+  const kind = item.type === 'webResearch' ? item.tool : item.type
+  // A command that failed has still run, but a page or a file that failed is none.
+  const counts = item.type === 'commandExecution' ? mayHaveRun(item) : stepOutcome(item) === 'completed'
+  return counts && kind in COUNTED_AS ? kind : 'other'
 }
 
 /** The latest news of each specialist, however often it was heard of. */

@@ -1,3 +1,4 @@
+import { stepOutcome } from '../../../shared/daemon/step-outcome.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
@@ -16,7 +17,7 @@ export interface ReceiptFacts {
 const UNRESOLVED_MAX_CHARS = 120
 
 export function deriveReceiptFacts(items: readonly ThreadItem[], turn?: DisplayTurn): ReceiptFacts {
-  const created = items.filter(item => item.type === 'artifactCreated' && item.status === 'completed')
+  const created = items.filter(item => item.type === 'artifactCreated' && stepOutcome(item) === 'completed')
   return {
     durationMs: turn?.completedAt === undefined ? undefined : turn.completedAt - turn.startedAt,
     filesCreated: created.length,

@@ -1,8 +1,8 @@
+import { stepOutcome } from '../../../shared/daemon/step-outcome.ts'
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn, ErrorAction, TurnEndCause } from '../../../shared/daemon/threads.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { isUndone } from '../activity/item-result.ts'
 import { isMissionFinished } from '../mission/mission-text.ts'
 import { deriveReceiptFacts, fileCount, type ReceiptFacts } from '../mission/receipt.ts'
 import type { TurnView } from './turn-view.ts'
@@ -11,7 +11,10 @@ import type { TurnView } from './turn-view.ts'
 export interface TurnEnding {
   checkpoints: { checkpoint: ItemOf<'missionCheckpoint'>; summary?: string; question?: string }[]
   receipt?: ReceiptFacts
-  /** Whether the answer that grows will get a receipt. Its room is kept free, or the answer would move up for it. */
+  /**
+   * Whether the answer that grows will get a receipt, and with it a suggestion. Their room is kept free, or the answer
+   * would move up for them.
+   */
   expectsReceipt: boolean
   followUps: string[]
   /** Why the turn stopped early, unless a checkpoint row says so. */
@@ -62,7 +65,7 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
     receipt,
     expectsReceipt:
       isLastTurn && view.isRunning && view.answer !== undefined && fileCount(deriveReceiptFacts(items)) > 0,
-    followUps: staysOpen && view.answer && !view.isRunning && !view.endedEarly ? followUpsFor(items) : [],
+    followUps: isLastTurn && view.answer && !view.isRunning && !view.endedEarly ? followUpsFor(items) : [],
     endedNote: checkpoints.length > 0 ? undefined : note,
     paused: isLastTurn && turn?.status === 'interrupted' && !turn.endCause,
     error:
@@ -79,6 +82,6 @@ function receiptOf({ items, turn, mission, conversationId }: TurnFacts): Receipt
 }
 
 const followUpsFor = (items: readonly ThreadItem[]): string[] =>
-  FOLLOW_UPS.filter(([type]) => items.some(item => item.type === type && !isUndone(item)))
+  FOLLOW_UPS.filter(([type]) => items.some(item => item.type === type && stepOutcome(item) === 'completed'))
     .map(([, suggestion]) => suggestion)
     .slice(0, 2)

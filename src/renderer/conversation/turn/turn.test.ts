@@ -80,23 +80,29 @@ test.each<[boolean, ThreadItem[]]>([
 })
 
 const made = (status: 'completed' | 'failed') => item('artifactCreated', { status })
+const edited = item('fileChange', { status: 'completed', paths: ['a'] })
 const held = turn({ status: 'interrupted', endCause: 'approval_held' })
 const HELD_NOTE = 'Paused — waiting on your answer.'
 const receipt = (filesCreated: number) => expect.objectContaining({ filesCreated })
 
 test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
-  ['made a file', { items: [made('completed'), checkpoint, answer('a')] }, { receipt: receipt(1) }],
+  [
+    'made a file',
+    { items: [made('completed'), checkpoint, answer('a')] },
+    { receipt: receipt(1), followUps: ['Make this shorter'] },
+  ],
   [
     'has made a file and still writes',
     { items: [made('completed'), answer('a')], turn: turn() },
     { expectsReceipt: true },
   ],
-  ['failed to make one', { items: [made('failed'), answer('a')] }, { followUps: ['Make this shorter'] }],
+  ['failed to make one', { items: [made('failed'), answer('a')] }, {}],
   [
-    'made an edit that was undone',
-    { items: [item('fileChange', { status: 'completed', paths: ['a'], undoStatus: 'undone' }), answer('a')] },
-    {},
+    'edited a file',
+    { items: [edited, answer('a')] },
+    { receipt: receipt(0), followUps: ['Explain what changed'] },
   ],
+  ['made an edit that was undone', { items: [{ ...edited, undoStatus: 'undone' }, answer('a')] }, {}],
   ['is not the last', { items: [made('completed'), checkpoint, answer('a')], isLastTurn: false }, {}],
   [
     'asks in a checkpoint',

@@ -122,7 +122,7 @@ export const Turn = memo(function Turn(props: TurnProps) {
               <MissionCheckpointRow {...row} />
             </TurnFrame>
           ))}
-          {expectsReceipt && <div className="h-5" />}
+          {expectsReceipt && <div className="h-15" />}
           {receipt && conversationId && (
             <TurnFrame>
               <CompletionReceipt

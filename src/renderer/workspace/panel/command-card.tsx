@@ -1,29 +1,16 @@
 import { Terminal } from 'lucide-react'
 import { memo } from 'react'
-import { type CommandExecutionItem, type ItemStatus, isAllowed } from '../../../shared/daemon/thread-items.ts'
+import { type StepOutcome, stepOutcome } from '../../../shared/daemon/step-outcome.ts'
+import type { CommandExecutionItem } from '../../../shared/daemon/thread-items.ts'
 import { commandEnding } from '../../conversation/activity/item-result.ts'
+import { OutcomeMark, outcomeWord } from '../../conversation/activity/outcome-mark.tsx'
 import { COPY } from '../../foundation/copy/index.ts'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { ResultDisclosure } from './result-disclosure.tsx'
-import { StatusMark } from './status-mark.tsx'
 
-const VERBS: Record<ItemStatus, string> = {
-  pending: 'Waiting',
-  running: 'Running',
-  failed: 'Failed',
-  interrupted: 'Stopped',
-  completed: 'Ran',
-}
-
-const verbFor = ({ status, decision }: CommandExecutionItem): string =>
-  status === 'pending' || isAllowed(decision) ? VERBS[status] : 'Not run'
-
-function outcomeOf({ decision, status, resultSummary }: CommandExecutionItem): string {
-  if (decision === 'held') return COPY.approvals.nothingRan
-  const ending = commandEnding(resultSummary)
-  if (ending) return ending
-  if (status === 'pending') return 'Nothing has run yet.'
-  return status === 'running' ? 'Still running…' : 'Nothing was reported back.'
+const WITHOUT_ENDING: Partial<Record<StepOutcome, string>> = {
+  pending: 'Nothing has run yet.',
+  running: 'Still running…',
 }
 
 /** What colours, moves or titles a terminal, also where the output ends in the middle of it. */
@@ -32,15 +19,16 @@ const TERMINAL_CODES =
   /\x1b(?:\[[0-?]*[ -/]*(?:[@-~]|$)|\][^\x07\x1b\n]*(?:\x07|\x1b\\|$)|[ -/]*(?:[0-~]|$))/g
 
 export const CommandCard = memo(function CommandCard({ item }: { item: CommandExecutionItem }) {
-  const { command, status, exitCode, stdoutTail, stderrTail } = item
+  const { command, stdoutTail, stderrTail, resultSummary } = item
+  const outcome = stepOutcome(item)
   const output = [stdoutTail, stderrTail].filter(Boolean).join('\n').replace(TERMINAL_CODES, '')
   const summary = (
     <>
-      <span className="font-medium">{verbFor(item)}</span>
+      <span className="font-medium">{outcome === 'completed' ? 'Ran' : outcomeWord(outcome)}</span>
       <code title={command} className="flex-1 truncate text-muted-foreground text-xs">
         {command}
       </code>
-      <StatusMark status={status} exitCode={exitCode} />
+      <OutcomeMark outcome={outcome} />
     </>
   )
   return (
@@ -51,7 +39,9 @@ export const CommandCard = memo(function CommandCard({ item }: { item: CommandEx
         </ScrollBox>
       )}
       <p className="wrap-anywhere select-text whitespace-pre-line p-3 text-muted-foreground text-xs">
-        {outcomeOf(item)}
+        {outcome === 'held'
+          ? COPY.approvals.nothingRan
+          : commandEnding(resultSummary) || (WITHOUT_ENDING[outcome] ?? 'Nothing was reported back.')}
       </p>
     </ResultDisclosure>
   )

@@ -1,8 +1,10 @@
 import { useMutation } from '@tanstack/react-query'
 import { FileCode, Undo2 } from 'lucide-react'
 import { memo } from 'react'
+import { type StepOutcome, stepOutcome } from '../../../shared/daemon/step-outcome.ts'
 import type { FileChangeItem } from '../../../shared/daemon/thread-items.ts'
 import { LineCounts } from '../../conversation/activity/line-counts.tsx'
+import { OutcomeMark } from '../../conversation/activity/outcome-mark.tsx'
 import { PatchTable } from '../../conversation/patch/patch-table.tsx'
 import { COPY } from '../../foundation/copy/index.ts'
 import { basename } from '../../foundation/format/index.ts'
@@ -10,25 +12,25 @@ import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { toast } from '../../foundation/kit/feedback/toaster.tsx'
 import { mutatePath } from '../../foundation/link/index.ts'
 import { ResultDisclosure } from './result-disclosure.tsx'
-import { StatusMark } from './status-mark.tsx'
 
 export const FileChangeCard = memo(function FileChangeCard(props: {
   item: FileChangeItem
   threadId: string
 }) {
-  const { paths, diffStat, patchPreview, status, changeSetId, undoStatus } = props.item
+  const { paths, diffStat, patchPreview, changeSetId, undoStatus } = props.item
+  const outcome = stepOutcome(props.item)
   const summary = (
     <>
       <span title={paths.join('\n')} className="flex-1 truncate font-medium">
         {paths.map(basename).join(', ')}
       </span>
       {/* With its line counts, an edit that waits, or was undone, refused or stopped, would pass for an applied one. */}
-      {undoStatus === 'undone' ? (
+      {outcome === 'undone' ? (
         <span className="text-muted-foreground text-xs">Undone</span>
-      ) : status === 'completed' ? (
+      ) : outcome === 'completed' ? (
         <LineCounts {...diffStat} />
       ) : (
-        <StatusMark status={status} />
+        <OutcomeMark outcome={outcome} />
       )}
     </>
   )
@@ -41,11 +43,11 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
       )}
       <div className="flex min-h-10 items-center gap-2 py-2 pr-2 pl-3">
         {/* After a refused undo the line tells of the refusal, no longer of the edit. */}
-        <StatusMark status={undoStatus === 'conflict' ? 'failed' : status} />
+        <OutcomeMark outcome={undoStatus === 'conflict' ? 'failed' : outcome} />
         <p className="wrap-anywhere flex-1 select-text text-muted-foreground text-xs">
-          {outcomeOf(props.item)}
+          {sentenceFor(props.item, outcome)}
         </p>
-        {changeSetId && undoStatus !== 'undone' && status === 'completed' && (
+        {changeSetId && outcome === 'completed' && (
           <UndoButton threadId={props.threadId} changeSetId={changeSetId} />
         )}
       </div>
@@ -53,10 +55,10 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
   )
 })
 
-function outcomeOf({ undoStatus, decision, status, resultSummary }: FileChangeItem): string {
-  if (undoStatus === 'undone') return 'Change undone'
-  if (decision === 'held') return COPY.approvals.nothingRan
-  return resultSummary || (status === 'completed' ? 'File edited' : 'Not applied yet.')
+function sentenceFor({ resultSummary }: FileChangeItem, outcome: StepOutcome): string {
+  if (outcome === 'undone') return 'Change undone'
+  if (outcome === 'held') return COPY.approvals.nothingRan
+  return resultSummary || (outcome === 'completed' ? 'File edited' : 'Not applied yet.')
 }
 
 const reportFailure = (description: string) =>

@@ -7,6 +7,7 @@ import type { SavedTaskSummary } from '../../src/shared/tasks/tasks.ts'
 import { goTo, routeOf, setWindowSize, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import { openNewTask, write } from '../harness/page/task-screen.ts'
+import { fails } from '../harness/provider/account-service.ts'
 import { call, pause, type Step, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
@@ -25,7 +26,10 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const answer = () => page.locator('[data-role=agent]').last()
 
 /** Opens a new task, whose model takes these steps. */
-async function start(steps: Step[], task: Partial<NewConversation> = {}): Promise<string> {
+async function start(
+  steps: Parameters<ReadyOrvo['service']['model']>,
+  task: Partial<NewConversation> = {},
+): Promise<string> {
   const { id } = await orvo.createTask({ cwd: orvo.workspace, ...task })
   await goTo(page, `/conversation/${id}`)
   orvo.service.model(...steps)
@@ -319,6 +323,23 @@ test('a mission that needs an answer asks for it where the person writes', async
   await page.getByPlaceholder('Orvo needs your answer to go on…').waitFor()
   await page.getByText(question).waitFor()
   expect(await flawsOf(page)).toEqual([])
+})
+
+test('a mission that failed, and was finished at the second try, reads as finished', async () => {
+  const mission = { spendCapMicroUsd: 5_000_000, activeTimeLimitMs: null }
+  const { here, release } = pause()
+  const title = 'Second try'
+  const id = await start([fails(400, 'No.'), [here, say('All done.')]], { title, mission })
+  const row = page.getByRole('listitem').filter({ hasText: title })
+  await row.getByRole('img', { name: 'Task failed' }).waitFor()
+  await button('Try again').click()
+  await page.getByRole('list', { name: 'Working' }).getByText(title).waitFor()
+  release()
+  await orvo.settled(id)
+  await answer().getByText('All done.').waitFor()
+  await page.getByRole('list', { name: 'Recent' }).getByText(title).waitFor()
+  expect(await row.getByRole('img').count()).toBe(0)
+  expect(await page.getByText('Failed').count()).toBe(0)
 })
 
 test('a mission tells why it went on, and its receipt saves it to run again', async () => {

@@ -20,6 +20,8 @@ export interface ConversationSummary {
   title: string
   preview: string
   lastActivityAt: number
+  /** When its newest turn ended; null before the first end. A rename moves only `lastActivityAt`. */
+  lastTurnEndedAt: number | null
   createdAt: number
   archived: boolean
   unread: boolean

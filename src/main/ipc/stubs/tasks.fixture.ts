@@ -35,6 +35,7 @@ function summaryOf(input: Pick<NewConversation, 'id'> & Partial<NewConversation>
     title: input.title ?? '',
     preview: '',
     lastActivityAt: now,
+    lastTurnEndedAt: null,
     createdAt: now,
     archived: false,
     unread: false,

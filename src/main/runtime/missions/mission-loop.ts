@@ -1,6 +1,6 @@
 import { steadyNow } from '../../../node/steady-time.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import { uuidv7 } from '../../../shared/identifiers.ts'
+import { now, uuidv7 } from '../../../shared/identifiers.ts'
 import {
   isMissionTerminal,
   type MissionCheckpoint,
@@ -310,7 +310,8 @@ export class MissionLoop {
 
   #finish(run: MissionRun, { state, reason }: Decision): void {
     if (isMissionTerminal(run.state)) return
-    const ended = setMissionState(this.#db, run.id, state, { endedAt: this.#now(), endedReason: reason })
+    // By the clock that times the turns, for the interface tells from both what began after the Mission's end.
+    const ended = setMissionState(this.#db, run.id, state, { endedAt: now(), endedReason: reason })
     this.#live.delete(run.conversationId)
     if (!ended) return
     const { conversationId, segments, spendMicroUsd, spendCapMicroUsd, activeMs, activeTimeLimitMs } = ended

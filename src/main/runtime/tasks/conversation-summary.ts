@@ -39,6 +39,7 @@ export function toConversationSummary(
     title: task.title ?? UNTITLED,
     preview: messageText(newestParts),
     lastActivityAt: task.updatedAt,
+    lastTurnEndedAt: task.lastTurnCompletedAt,
     createdAt: task.createdAt,
     archived: task.archivedAt !== null,
     unread: false,

@@ -9,6 +9,7 @@ const task = (id: string, facts: Partial<Task> = {}): Task => ({
   status: 'idle',
   threadId: `thread of ${id}`,
   lastActivityAt: 1,
+  lastTurnEndedAt: 5,
   parentConversationId: null,
   mission: null,
   awaitsHandBack: false,
@@ -22,11 +23,24 @@ test.each([
   ['error', null, false, 'needs-you', 'error'],
   ['error', 'partial_spend', false, 'ready', 'idle'],
   ['idle', 'failed', false, 'ready', 'error'],
+  ['running', 'failed', false, 'working', 'working'],
   ['idle', 'needs_you', false, 'needs-you', 'blocked'],
   ['idle', 'running', false, 'working', 'idle'],
 ] as const)('thread %s, mission %s, approval %s: in "%s" as "%s"', (thread, state, waits, group, status) => {
-  const tasks = [task('a', { status: thread, mission: state && { state } })]
+  const tasks = [task('a', { status: thread, mission: state && { state, endedAt: 5 } })]
   expect(sidebarRows(tasks, new Set(waits ? ['thread of a'] : []))).toMatchObject([{ group, status }])
+})
+
+test('a turn that ended after its Mission did tells by itself how the task is', () => {
+  const mission = { state: 'failed', endedAt: 4 } as const
+  const rows = sidebarRows(
+    [task('done', { mission }), task('broken', { mission, status: 'error' })],
+    new Set(),
+  )
+  expect(rows).toMatchObject([
+    { id: 'broken', group: 'needs-you', status: 'error' },
+    { id: 'done', group: 'ready', status: 'idle' },
+  ])
 })
 
 test('a task needs the person until they hand its browser back', () => {

@@ -1,5 +1,5 @@
 import { isWorking } from '../../../shared/daemon/threads.ts'
-import { isMissionTerminal } from '../../../shared/tasks/missions.ts'
+import { isMissionTerminal, type MissionState } from '../../../shared/tasks/missions.ts'
 import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
 
 export const TASK_GROUP_ORDER = ['needs-you', 'working', 'ready'] as const
@@ -19,9 +19,16 @@ export interface SidebarTaskRow {
 
 type Task = Pick<
   ConversationSummary,
-  'id' | 'title' | 'status' | 'threadId' | 'lastActivityAt' | 'parentConversationId' | 'awaitsHandBack'
+  | 'id'
+  | 'title'
+  | 'status'
+  | 'threadId'
+  | 'lastActivityAt'
+  | 'lastTurnEndedAt'
+  | 'parentConversationId'
+  | 'awaitsHandBack'
 > & {
-  mission: Pick<NonNullable<ConversationSummary['mission']>, 'state'> | null
+  mission: Pick<NonNullable<ConversationSummary['mission']>, 'state' | 'endedAt'> | null
 }
 
 const RECENT_LIMIT = 6
@@ -56,9 +63,16 @@ export function rowsFor(
     .filter((row, position) => group !== 'ready' || position < RECENT_LIMIT || row.id === openId)
 }
 
+/** Undefined once the task has gone on after its Mission's end: what came later then tells how the task is. */
+function missionState({ mission, status, lastTurnEndedAt }: Task): MissionState | undefined {
+  if (!mission || !isMissionTerminal(mission.state)) return mission?.state
+  const hasGoneOn = isWorking(status) || (lastTurnEndedAt ?? 0) > (mission.endedAt ?? Infinity)
+  return hasGoneOn ? undefined : mission.state
+}
+
 // For group and status alike, an ended mission outranks the thread, which a limit or Stop can leave in "error".
 function groupForTask(task: Task, isBlocked: boolean): TaskGroup {
-  const mission = task.mission?.state
+  const mission = missionState(task)
   if (isBlocked) return 'needs-you'
   if (mission && isMissionTerminal(mission)) return 'ready'
   if (task.status === 'error' || mission === 'needs_you') return 'needs-you'
@@ -66,7 +80,7 @@ function groupForTask(task: Task, isBlocked: boolean): TaskGroup {
 }
 
 function rowStatus(task: Task, isBlocked: boolean): RowStatus {
-  const mission = task.mission?.state
+  const mission = missionState(task)
   if (isBlocked) return 'blocked'
   if (mission && isMissionTerminal(mission)) return mission === 'failed' ? 'error' : 'idle'
   if (isWorking(task.status)) return 'working'

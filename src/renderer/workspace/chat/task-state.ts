@@ -13,6 +13,12 @@ export type ShownTask = Pick<ConversationSummary, 'id'> & Partial<ConversationSu
 export const workedMs = (turns: readonly DisplayTurn[]): number =>
   turns.reduce((sum, { startedAt, completedAt = startedAt }) => sum + completedAt - startedAt, 0)
 
+/** The Mission whose end the turn has to tell; a turn that began later is told by itself. */
+export const missionToTell = (
+  turn: DisplayTurn | undefined,
+  mission: MissionSnapshot | null,
+): MissionSnapshot | null => ((turn?.startedAt ?? 0) > (mission?.endedAt ?? Infinity) ? null : mission)
+
 /** Whether the task ends in a receipt. */
 export function isDelivered(last: TurnBucket | undefined, mission: MissionSnapshot | null): boolean {
   if (!last || (last.turn?.status !== 'completed' && !isMissionFinished(mission))) return false

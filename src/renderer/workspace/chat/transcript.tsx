@@ -17,7 +17,7 @@ import { EdgeFade } from '../../foundation/kit/sections/edge-fade.tsx'
 import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { returnToMessageField } from '../../foundation/message-field.ts'
 import { useStableActions } from '../use-stable-actions.ts'
-import { isDelivered, type ShownTask, workedMs } from './task-state.ts'
+import { isDelivered, missionToTell, type ShownTask, workedMs } from './task-state.ts'
 import type { Chat } from './use-chat.ts'
 import { useNewestFirst } from './use-newest-first.ts'
 import type { PinnedScroll } from './use-pinned-scroll.ts'
@@ -32,7 +32,7 @@ export interface TranscriptProps {
 }
 
 export function Transcript(props: TranscriptProps & { actions: Chat['actions']; scroll: PinnedScroll }) {
-  const { conversation, stream, mission, actions, scroll } = props
+  const { conversation, stream, actions, scroll } = props
   const { snapshot } = stream
   const navigate = useNavigate()
   const { openSettings } = useStableActions({ openSettings: () => navigate('/customize/connections') })
@@ -41,6 +41,7 @@ export function Transcript(props: TranscriptProps & { actions: Chat['actions']; 
   const firstDrawn = useNewestFirst(buckets.length)
   const cwd = conversation.workspacePath ?? undefined
   const last = buckets.at(-1)
+  const mission = missionToTell(last?.turn, props.mission)
   const [openedDelivered, setOpenedDelivered] = useState<boolean>()
   if (openedDelivered === undefined && snapshot.version > 0) setOpenedDelivered(isDelivered(last, mission))
 

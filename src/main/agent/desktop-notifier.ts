@@ -12,6 +12,9 @@ export interface DesktopNotifierOptions {
 
 const ENDINGS = { finished: 'finished', failed: 'could not finish', waiting: 'needs you' }
 
+const SAVED_TASKS = '/files/workflows'
+const taskPath = (conversationId: string | undefined) => conversationId && `/conversation/${conversationId}`
+
 /** Tells the person outside the window that a task needs them or has ended its work. */
 export class DesktopNotifier {
   readonly #options: DesktopNotifierOptions
@@ -30,14 +33,20 @@ export class DesktopNotifier {
   /** Shown also to a person who is looking: the card may belong to another task than the one in front. */
   approvalRequested(conversationId: string | undefined, summary: string): void {
     if (!this.#options.preferences().approvalRequested) return
-    this.#notify(`${BRAND.name} needs an answer`, summary, conversationId)
+    this.#notify(`${BRAND.name} needs an answer`, summary, taskPath(conversationId))
   }
 
   turnCompleted(conversationId: string | undefined, title: string, ending: keyof typeof ENDINGS): void {
     const { turnCompleted, approvalRequested } = this.#options.preferences()
     const isWanted = turnCompleted || (ending === 'waiting' && approvalRequested)
     if (!isWanted || !this.away) return
-    this.#notify(`${BRAND.name} ${ENDINGS[ending]}`, title, conversationId)
+    this.#notify(`${BRAND.name} ${ENDINGS[ending]}`, title, taskPath(conversationId))
+  }
+
+  /** Shown also to a person who is looking: only the Library tells of it, beside the saved task. */
+  runNotStarted(title: string, reason: string): void {
+    if (this.#options.preferences().turnCompleted)
+      this.#notify(`${BRAND.name} could not start “${title}”`, reason, SAVED_TASKS)
   }
 
   /** How many tasks wait for the person. */
@@ -55,14 +64,14 @@ export class DesktopNotifier {
     window()?.setTitle(count ? `${BRAND.name} (${count})` : BRAND.name)
   }
 
-  #notify(title: string, body: string, conversationId: string | undefined): void {
+  #notify(title: string, body: string, path: string | undefined): void {
     const { notices, preferences } = this.#options
     if (!notices.supported) return
     notices.show({
       title,
       body,
       silent: !preferences().sound,
-      ...(conversationId && { onClick: () => this.#open(`/conversation/${conversationId}`) }),
+      ...(path && { onClick: () => this.#open(path) }),
     })
   }
 

@@ -108,6 +108,10 @@ export interface SavedTaskSummary extends ScheduleShape {
   state: 'enabled' | 'paused'
   nextRunAt: number | null
   lastRunAt: number | null
+  /** The task it was saved from, while that exists. */
+  sourceConversationId: string | null
+  /** Why the latest run failed; null if it did not. */
+  lastFailure: string | null
 }
 
 export interface SavedTaskRunSummary {

@@ -11,9 +11,7 @@ import { MODEL_ALIASES, type ModelAlias } from '../tasks/threads.ts'
 import { nextOccurrence } from './next-occurrence.ts'
 
 /** An instruction that runs again, each time as a new task. */
-export interface SavedTaskRecord extends SavedTaskSummary {
-  /** The task it was saved from, while that exists. */
-  sourceConversationId: string | null
+export interface SavedTaskRecord extends Omit<SavedTaskSummary, 'lastFailure'> {
   /** Null takes the tier that the settings name when it runs. */
   modelAlias: ModelAlias | null
   createdAt: number

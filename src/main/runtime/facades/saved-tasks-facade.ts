@@ -3,6 +3,7 @@ import {
   createSavedTask,
   type DbHandle,
   deleteSavedTask,
+  lastFailure,
   listHeldPendingEffects,
   listRuns,
   listSavedTasks,
@@ -28,7 +29,7 @@ export const savedTasksFacade = ({
   scheduler,
   defaultWorkspace,
 }: SavedTasksFacadeOptions): SavedTasksService => ({
-  list: async () => listSavedTasks(db).map(toSavedTaskSummary),
+  list: async () => listSavedTasks(db).map(saved => toSavedTaskSummary(db, saved)),
 
   runs: async savedTaskId => listRuns(db, savedTaskId).map(run => toSavedTaskRunSummary(db, run)),
 
@@ -47,13 +48,13 @@ export const savedTasksFacade = ({
       modelAlias: source.modelAlias,
     })
     scheduler.refresh()
-    return toSavedTaskSummary(saved)
+    return toSavedTaskSummary(db, saved)
   },
 
   async update({ savedTaskId, ...patch }) {
     const saved = updateSavedTask(db, savedTaskId, patch)
     scheduler.refresh()
-    return toSavedTaskSummary(saved)
+    return toSavedTaskSummary(db, saved)
   },
 
   async remove(savedTaskId) {
@@ -64,9 +65,9 @@ export const savedTasksFacade = ({
   runNow: savedTaskId => scheduler.runNow(savedTaskId),
 })
 
-function toSavedTaskSummary(record: SavedTaskRecord): SavedTaskSummary {
-  const { sourceConversationId, modelAlias, createdAt, updatedAt, ...summary } = record
-  return summary
+function toSavedTaskSummary(db: DbHandle, record: SavedTaskRecord): SavedTaskSummary {
+  const { modelAlias, createdAt, updatedAt, ...summary } = record
+  return { ...summary, lastFailure: lastFailure(db, record.id) }
 }
 
 function toSavedTaskRunSummary(db: DbHandle, run: SavedTaskRun): SavedTaskRunSummary {

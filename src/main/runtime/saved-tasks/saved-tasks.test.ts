@@ -36,13 +36,21 @@ function setUp() {
     send: vi.fn(async (_: OutgoingMessage) => ({}) as SendReceipt),
   }
   const power = new Emitter<PowerEvents>()
+  const told: string[][] = []
   const launch = () =>
-    new SavedTaskScheduler({ db, conversations: { create }, threads, power, log: () => {} })
+    new SavedTaskScheduler({
+      db,
+      conversations: { create },
+      threads,
+      power,
+      onNotStarted: (...failure) => told.push(failure),
+      log: () => {},
+    })
   const scheduler = launch()
   const savedTasks = savedTasksFacade({ db, scheduler, defaultWorkspace: '/default' })
   const save = (title = 'Report') =>
     savedTasks.save({ conversationId: 'source', title, instruction: 'Sum up', ...DAILY })
-  return { db, create, threads, power, launch, scheduler, savedTasks, save }
+  return { db, create, threads, power, told, launch, scheduler, savedTasks, save }
 }
 
 test('a due task starts unattended as it was saved, and its run closes once, with its first turn', async () => {
@@ -134,8 +142,8 @@ test('after a flight, and after a clock that was years ahead is set right, a sch
   }
 })
 
-test('a run that cannot start fails by itself, and a task deleted meanwhile does not run', async () => {
-  const { create, savedTasks, save } = setUp()
+test('a run that cannot start fails by itself and is told, and a task deleted meanwhile does not run', async () => {
+  const { create, told, savedTasks, save } = setUp()
   const [broken, deleted, sound] = [await save('Broken'), await save('Deleted'), await save('Sound')]
   create.mockImplementationOnce(async () => {
     await savedTasks.remove(deleted.id)
@@ -146,6 +154,7 @@ test('a run that cannot start fails by itself, and a task deleted meanwhile does
   expect(await savedTasks.runs(broken.id)).toMatchObject([
     { outcome: 'failed', error: 'The folder is gone.' },
   ])
+  expect(told).toEqual([['Broken', 'The folder is gone.']])
   expect(await savedTasks.runs(sound.id)).toMatchObject([{ startedAt: NINE, outcome: null }])
 })
 

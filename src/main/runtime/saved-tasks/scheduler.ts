@@ -32,6 +32,8 @@ export interface SavedTaskSchedulerOptions {
   conversations: Pick<ConversationsService, 'create'>
   threads: Pick<ThreadsService, 'setAttended' | 'send'>
   power: Power
+  /** Tells the person of a run that was due: nobody saw it fail to start. */
+  onNotStarted: (title: string, reason: string) => void
   log: AgentLog
 }
 
@@ -114,7 +116,7 @@ export class SavedTaskScheduler {
   }
 
   async #runDue(task: SavedTaskRecord, at: number): Promise<void> {
-    const { log } = this.#options
+    const { log, onNotStarted } = this.#options
     const run = claimRun(this.#db, task, task.nextRunAt ?? at, at)
     if (!run) return
     const lateMs = at - run.scheduledFor
@@ -124,7 +126,10 @@ export class SavedTaskScheduler {
       log({ event: 'saved_task.skipped', savedTaskId: task.id, lateSeconds: Math.round(lateMs / 1000) })
       return
     }
-    await this.#execute(task, run).catch(() => log({ event: 'saved_task.failed', savedTaskId: task.id }))
+    await this.#execute(task, run).catch(error => {
+      log({ event: 'saved_task.failed', savedTaskId: task.id })
+      onNotStarted(task.title, errMessage(error))
+    })
   }
 
   /** Resolves once the instruction is sent. The run stays open until the new task's turn ends. */

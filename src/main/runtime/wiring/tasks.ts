@@ -21,8 +21,19 @@ export type Tasks = ReturnType<typeof wireTasks>
 
 /** Tasks and their messages, and the two that start them in the person's place: other tasks, and the scheduler. */
 export function wireTasks(core: Core, capabilities: Capabilities, { link, model }: Daemon) {
-  const { db, platform, paths, settingsView, devFixtures, threads, events, streams, approvals, missionLoop } =
-    core
+  const {
+    db,
+    platform,
+    paths,
+    notifier,
+    settingsView,
+    devFixtures,
+    threads,
+    events,
+    streams,
+    approvals,
+    missionLoop,
+  } = core
   const { files, documentEngine, browsers, connectors, tools } = capabilities
 
   const hostState = async (): Promise<HostState> => ({
@@ -71,6 +82,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     ...tasks,
     threads: threadService,
     power: platform.power,
+    onNotStarted: (title, reason) => notifier.runNotStarted(title, reason),
     log: logTo('saved_task.event'),
   })
   bindSavedRuns(db, events)

@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { useMutation, useQuery } from '@tanstack/react-query'
 import { useNavigate } from 'react-router'
 import { BusyButton } from '../../foundation/kit/buttons/busy-button.tsx'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
@@ -9,12 +9,17 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../foundation/kit/popups/dialog.tsx'
+import { procedureQuery } from '../../foundation/link/index.ts'
 import { useOpenTaskId } from '../routing/navigation.ts'
 import { deleteTask, type MenuTask } from './task-actions.ts'
 
 export function DeleteQuestion({ task, onDeleted }: { task: MenuTask; onDeleted: () => void }) {
   const navigate = useNavigate()
   const isOpen = useOpenTaskId() === task.id
+  const { data: savedTasks = [] } = useQuery(procedureQuery('savedTasks.list'))
+  const isScheduled = savedTasks.some(
+    saved => saved.sourceConversationId === task.id && saved.nextRunAt !== null,
+  )
   const remove = useMutation({
     mutationFn: () =>
       deleteTask(task.id, async () => {
@@ -30,6 +35,8 @@ export function DeleteQuestion({ task, onDeleted }: { task: MenuTask; onDeleted:
         <DialogDescription>
           “{task.title}” goes: the whole conversation, and every file it made or you attached to it. Files in
           a folder you chose stay where they are. This cannot be undone.
+          {isScheduled &&
+            ` Its schedule remains: it goes on running until you remove it in Library, under Workflows.`}
         </DialogDescription>
       </DialogHeader>
       <DialogFooter>

@@ -41,6 +41,11 @@ export const SavedTaskRow = memo(function SavedTaskRow({ task, ref }: SavedTaskR
           <p title={description} className="wrap-anywhere line-clamp-2 text-muted-foreground text-ui">
             {description}
           </p>
+          {task.lastFailure && (
+            <p title={task.lastFailure} className="wrap-anywhere line-clamp-2 text-destructive text-ui">
+              The last run failed: {task.lastFailure}
+            </p>
+          )}
         </div>
         <BusyButton variant="outline" size="sm" className="mr-1" busy={run.isPending} onClick={runAndOpen}>
           {run.isPending ? <Spinner className="size-3.5" /> : <Play className="size-3.5" />} Run

@@ -8,6 +8,9 @@ import { PlaceholderRows } from '../placeholder-rows.tsx'
 import { SavedTaskRow } from './saved-task-row.tsx'
 import { useKeptPlaces } from './use-kept-places.ts'
 
+/** Their schedules begin runs while the list is on screen. */
+const REFRESH_MS = 10_000
+
 export function SavedTasksSection() {
   return (
     <section aria-label="Saved tasks">
@@ -17,7 +20,14 @@ export function SavedTasksSection() {
 }
 
 function SavedTaskList() {
-  const { data: tasks, error, refetch } = useQuery(procedureQuery('savedTasks.list'))
+  const {
+    data: tasks,
+    error,
+    refetch,
+  } = useQuery({
+    ...procedureQuery('savedTasks.list'),
+    refetchInterval: REFRESH_MS,
+  })
   const { shown, moreRef } = useIncrementalList(useKeptPlaces(tasks) ?? [])
 
   if (error)

@@ -16,6 +16,8 @@ const task = (fields: Partial<SavedTaskSummary>): SavedTaskSummary => ({
   scheduleMinute: null,
   scheduleWeekday: null,
   nextRunAt: null,
+  sourceConversationId: null,
+  lastFailure: null,
   lastRunAt: null,
   ...fields,
 })

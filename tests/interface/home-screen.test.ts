@@ -182,7 +182,7 @@ test('a start in a folder that is gone keeps the text and can be tried again', a
   await button(page, CHOOSE_FOLDER).and(page.locator(':focus')).getByText('gone').waitFor()
   rmSync(folder, { recursive: true })
   await write(page, 'Count the loaves')
-  await page.getByRole('alert').getByText('That task could not be started.').waitFor()
+  await page.getByRole('alert').getByText(`The folder ${folder} does not exist.`).waitFor()
   expect(await fieldText()).toBe('Count the loaves')
 
   mkdirSync(folder)

@@ -103,7 +103,7 @@ function HomeScreen() {
           {task.error && (
             <ErrorBanner
               title={COPY.home.submitErrorTitle}
-              detail={task.error.message}
+              reason={task.error.message}
               onRetry={() => submitDraft(DRAFT_KEY, start)}
             />
           )}

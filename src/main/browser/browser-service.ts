@@ -101,12 +101,19 @@ export class BrowserService {
   /** The action is queued by the time this returns its promise, so actions run in the order of the calls. */
   async perform(taskId: string, actor: BrowserActor, action: BrowserAction): Promise<BrowserActionResult> {
     const browser = this.#browserOf(taskId)
+    const { turn } = browser.control
     this.#inFlight++
     try {
-      return await browser.enqueue(() => performNow(browser, actor, action, this.#options))
+      return await browser.enqueue(() => performNow(browser, actor, action, turn, this.#options))
     } finally {
       this.#inFlight--
     }
+  }
+
+  /** What the agent's turn has left in the queue is dropped, and what it has begun ends at its next step. */
+  endTurn(taskId: string): void {
+    const control = this.#tasks.get(taskId)?.control
+    if (control) control.turn++
   }
 
   /** How many actions are queued or running, over all tasks. */

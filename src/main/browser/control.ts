@@ -10,12 +10,15 @@ const canBrowserActorSetControl = (actor: BrowserActor, next: BrowserControl) =>
 
 /**
  * Who may act in one task's browser. Control can change while an action waits for an approval or a page, and nothing
- * cancels the action then. Instead it remembers the epoch at which it began, and asks again after every wait.
+ * cancels the action then. Instead it remembers the epoch at which it began, and asks again after every wait. The same
+ * goes for the agent's turn, which the person can stop while its actions run or still wait in the queue.
  */
 export class Control {
   value: BrowserControl = 'agent'
   /** Rises with every `set`, also one that changes nothing. */
   epoch = 0
+  /** Rises when a turn of the agent ends. */
+  turn = 0
   closed = false
 
   set(next: BrowserControl, actor: BrowserActor): void {
@@ -29,9 +32,12 @@ export class Control {
     this.epoch++
   }
 
-  assertActor(actor: BrowserActor, expectedEpoch = this.epoch): void {
+  assertActor(actor: BrowserActor, { epoch = this.epoch, turn = this.turn } = {}): void {
     if (this.closed) throw taskDisconnected()
-    if (expectedEpoch !== this.epoch) {
+    if (actor === 'agent' && turn !== this.turn) {
+      throw new BrowserServiceError('TURN_ENDED', 'The turn that asked for this has ended.')
+    }
+    if (epoch !== this.epoch) {
       throw new BrowserServiceError(
         'CONTROL_CHANGED',
         'Browser control changed while the action was running.',

@@ -21,15 +21,21 @@ export class ElementReferenceStore {
   /** Replaces the tab's references by those of a new snapshot. */
   publish(tabId: string, revision: number, elements: RawElement[]): SnapshotElement[] {
     this.clearTab(tabId)
-    return elements.map(({ selector, signature, tag, role, name, text, disabled }) => {
-      const ref = `el_${randomUUID()}`
-      const description = [role || tag, name || text]
-        .filter(Boolean)
-        .join(' — ')
-        .slice(0, MAX_DESCRIPTION_CHARS)
-      this.#references.set(ref, { tabId, revision, element: { selector, signature, description } })
-      return { ref, tag, role, name, text, disabled }
+    return elements.map(raw => {
+      const { tag, role, name, text, disabled } = raw
+      return { ref: this.add(tabId, revision, raw), tag, role, name, text, disabled }
     })
+  }
+
+  /** Returns the reference for one more element. */
+  add(tabId: string, revision: number, { selector, signature, tag, role, name, text }: RawElement): string {
+    const ref = `el_${randomUUID()}`
+    const description = [role || tag, name || text]
+      .filter(Boolean)
+      .join(' — ')
+      .slice(0, MAX_DESCRIPTION_CHARS)
+    this.#references.set(ref, { tabId, revision, element: { selector, signature, description } })
+    return ref
   }
 
   /** A reference that is used on another tab or revision is gone for good. */

@@ -37,6 +37,7 @@ export class BrowserServiceError extends BrowserError<
   | 'INVALID_BOUNDS'
   | 'CONTROL_DENIED'
   | 'CONTROL_CHANGED'
+  | 'TURN_ENDED'
   | 'NO_PAGE'
   | 'NO_HISTORY'
   | 'REF_REQUIRED'

@@ -9,11 +9,13 @@ export interface ElementLocator {
 export type Interaction = 'focus' | 'click' | 'fill' | 'type'
 
 export type ProbeCondition =
-  { kind: 'text'; text: string } | { kind: 'element'; target: ElementLocator; state: 'attached' | 'visible' }
+  | { kind: 'text'; text: string }
+  | { kind: 'element'; target: ElementLocator; state: 'attached' | 'visible' | 'focused' }
 
 export type PageRequest =
   | { kind: 'read'; maxChars: number }
   | { kind: 'snapshot'; limit: number }
+  | { kind: 'focused' }
   | { kind: 'interact'; interaction: Interaction; target: ElementLocator; value: string }
   | { kind: 'probe'; condition: ProbeCondition }
 

@@ -7,6 +7,8 @@ export const readPageScript = (maxChars: number) => scriptFor({ kind: 'read', ma
 
 export const snapshotScript = (limit: number) => scriptFor({ kind: 'snapshot', limit })
 
+export const focusedElementScript = () => scriptFor({ kind: 'focused' })
+
 export const interactionScript = (interaction: Interaction, target: ElementLocator, value = '') =>
   scriptFor({ kind: 'interact', interaction, target, value })
 

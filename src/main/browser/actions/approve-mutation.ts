@@ -1,14 +1,18 @@
 import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import { BrowserServiceError } from '../errors.ts'
+import { focusedElementScript, parseRawElements } from '../page-scripts.ts'
 import { browserOrigin } from '../policy.ts'
+import type { Tab } from '../tab.ts'
 import type { TaskBrowser } from '../task-browser.ts'
+import { acrossNavigation } from './across-navigation.ts'
 import type { BrowserMutation } from './action-kinds.ts'
 
 export interface BrowserMutationRequest {
   taskId: string
   tabId: string
   actor: 'agent'
-  action: BrowserMutation['kind']
+  /** As it was given to `perform`. */
+  action: BrowserMutation
   origin: string | null
   /** The element in words, for the approval card. */
   targetSummary: string
@@ -17,24 +21,28 @@ export interface BrowserMutationRequest {
 /** Resolves to whether the person approved, or to "hold" when their answer is put off. */
 export type AuthorizeMutation = (request: BrowserMutationRequest) => Promise<boolean | 'hold'>
 
-/** Throws unless the person approves this interaction of the agent, and the page is afterwards still the same. */
+/**
+ * Throws unless the person approves this interaction of the agent, and the page is afterwards still the same. Returns the
+ * interaction with its target, which a key may lack.
+ */
 export async function approveMutation(
   browser: TaskBrowser,
   action: BrowserMutation,
   authorize: AuthorizeMutation,
   assertActor: () => void,
-): Promise<void> {
+): Promise<BrowserMutation> {
   const tab = browser.activeTab
+  const target = action.target ?? (await focusedElement(browser, tab))
   const { revision } = tab
   const { url } = tab.page
   const answer = await authorize({
     taskId: browser.taskId,
     tabId: tab.id,
     actor: 'agent',
-    action: action.kind,
+    action,
     origin: browserOrigin(url),
     // Throws for a stale reference, so that nobody is asked about an element that is gone.
-    targetSummary: action.target ? tab.resolveTarget(action.target).description : 'current page',
+    targetSummary: tab.resolveTarget(target).description,
   })
   assertActor()
   if (answer === 'hold') throw new BrowserServiceError('MUTATION_APPROVAL_HELD', HELD_EFFECT_RESULT, 'held')
@@ -52,4 +60,14 @@ export async function approveMutation(
       'denied',
     )
   }
+  return { ...action, target }
+}
+
+/** A key without a target is for what has the focus now, and not for what may have it once the person has answered. */
+async function focusedElement({ references }: TaskBrowser, tab: Tab): Promise<{ ref: string }> {
+  const answer = await acrossNavigation(tab, () => tab.page.run(focusedElementScript()))
+  const [element] = parseRawElements([answer])
+  if (!element)
+    throw new BrowserServiceError('INTERACTION_FAILED', 'The page did not say what has the focus.')
+  return { ref: references.add(tab.id, tab.revision, element) }
 }

@@ -3,7 +3,13 @@ import type { BrowserAction, BrowserActionResult, BrowserTarget } from '../../..
 import { isRecord } from '../../../shared/is-record.ts'
 import { BrowserServiceError } from '../errors.ts'
 import type { Interaction } from '../page-requests.ts'
-import { interactionScript, parseRawElements, readPageScript, snapshotScript } from '../page-scripts.ts'
+import {
+  interactionScript,
+  parseRawElements,
+  readPageScript,
+  snapshotScript,
+  waitProbeScript,
+} from '../page-scripts.ts'
 import {
   clampReadChars,
   clampSnapshotElements,
@@ -81,7 +87,9 @@ export async function execute(
     case 'press':
       if (action.target) await interact(tab, 'focus', action.target)
       assertActor()
-      await unlessDeclined(page, () => page.press(validatePressKey(action.key), action.modifiers))
+      await unlessDeclined(page, () =>
+        page.press(validatePressKey(action.key), action.modifiers, stillFocused(tab, action.target)),
+      )
       break
 
     case 'tabList':
@@ -139,6 +147,10 @@ async function interact(
   const script = interactionScript(interaction, tab.resolveTarget(target), value)
   assertInteractionResult(await tab.page.run(script, { gesture: true }), tab, target)
 }
+
+/** Between the focus and the key, the page may move the focus or make way for another. */
+const stillFocused = (tab: Tab, target: BrowserTarget | undefined): string | undefined =>
+  target && waitProbeScript({ kind: 'element', target: tab.resolveTarget(target), state: 'focused' })
 
 function assertInteractionResult(answer: unknown, tab: Tab, target: BrowserTarget): void {
   const { ok, reason = 'interaction-failed' } = isRecord(answer) ? answer : {}

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { inPage, serveWeb } from '../../../platform/chromium/web.fixture.ts'
+import type { Page } from '../../../platform/contract.ts'
 import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import { failure, startBrowser, TASK } from '../browser.fixture.ts'
 
@@ -208,6 +210,80 @@ test('nothing is clicked without an approval, or once what was approved has chan
     await expect(agent({ kind: 'click', target })).rejects.toMatchObject(failure('STALE_ELEMENT'))
   }
   expect(authorize).not.toHaveBeenCalled()
+})
+
+test('what was approved on one site never reaches the next, which a held navigation puts in its place', async () => {
+  const button = '<title>Bank</title><button autofocus onclick="paid = true">Continue</button>'
+  const bank = (
+    await serveWeb((_, response) => response.setHeader('content-type', 'text/html').end(button))
+  ).replace('127.0.0.1', 'localhost')
+  const { service, agent, open, refs, authorize, views } = await startBrowser({
+    '/': `<button autofocus>Continue</button><script>navigator.serviceWorker.register('/worker.js')
+      navigator.serviceWorker.oncontrollerchange = () => { document.title = 'Ready' }</script>`,
+    // The engine keeps whatever is asked of the page until the navigation is answered.
+    '/worker.js': (_, response) =>
+      response.setHeader('content-type', 'text/javascript').end(`
+        onactivate = event => event.waitUntil(clients.claim())
+        const held = () => new Promise(resolve => setTimeout(resolve, 1000, Response.redirect('${bank}')))
+        onfetch = event => { if (event.request.url.endsWith('/next')) event.respondWith(held()) }`),
+  })
+  const title = () => service.connectionState(TASK)?.tabs[0]?.title
+  const page = () => views.all[0]?.page
+  await open('/')
+  await expect.poll(title).toBe('Ready')
+  for (const kind of ['click', 'press'] as const) {
+    await open('/')
+    const target = (await refs())('Continue')
+    authorize.mockImplementationOnce(async () => {
+      await page()?.run("location = '/next'")
+      return true
+    })
+    await expect(agent({ kind, target, key: 'Enter' })).rejects.toMatchObject(failure('STALE_ELEMENT'))
+    await expect.poll(title).toBe('Bank')
+    expect(await inPage(page() as Page, 'return window.paid')).toBeUndefined()
+  }
+})
+
+test('a key without a target is for what has the focus when the person is asked', async () => {
+  const { agent, open, read, authorize, views } = await startBrowser({
+    '/': `<input id=city title=City onkeydown="out.append('City ')"><button id=pay>Pay</button>
+      <p id=out></p><p style="height: 3000px">`,
+  })
+  await open('/')
+  await agent({ kind: 'press', key: 'PageDown' })
+  await expect.poll(() => views.all[0]?.page.run('scrollY')).toBeGreaterThan(100)
+  await views.all[0]?.page.run('city.focus()')
+  authorize.mockImplementationOnce(async () => {
+    await views.all[0]?.page.run('pay.focus()')
+    return true
+  })
+  await agent({ kind: 'press', key: 'Enter' })
+  expect(await read()).toContain('City')
+  expect(authorize.mock.calls.map(([{ targetSummary }]) => targetSummary)).toEqual([
+    'current page',
+    'input — City',
+  ])
+})
+
+test('what the agent has asked for is dropped when its turn ends, and the person’s action is not', async () => {
+  const { service, agent, person, open, refs, authorize } = await startBrowser({
+    '/': '<input title=City onfocus="for (const end = Date.now() + 2000; Date.now() < end; );">',
+  })
+  await open('/')
+  const target = (await refs())('City')
+  const hanging = agent({ kind: 'fill', target, value: 'Rome' })
+  const left = agent({ kind: 'fill', target, value: 'Oslo' })
+  const persons = person({ kind: 'read' })
+  await expect.poll(() => service.activeActionCount()).toBe(3)
+  service.endTurn(TASK)
+  const next = agent({ kind: 'fill', target, value: 'Bern' })
+  await expect(hanging).rejects.toMatchObject(failure('TURN_ENDED'))
+  await expect(left).rejects.toMatchObject(failure('TURN_ENDED'))
+  await Promise.all([persons, next])
+  expect(authorize.mock.calls.map(([{ action }]) => action)).toMatchObject([
+    { value: 'Rome' },
+    { value: 'Bern' },
+  ])
 })
 
 test('a wait ends when its condition holds, also on the next page, and when the person takes the browser', async () => {

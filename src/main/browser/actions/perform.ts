@@ -28,17 +28,21 @@ export interface ActionHooks {
   onReceipt(receipt: BrowserReceipt): void
 }
 
-/** Runs the action at the head of a browser's queue: the control checks, the approval, the action, its receipt. */
+/**
+ * Runs the action at the head of a browser's queue: the control checks, the approval, the action, its receipt.
+ * @param turn The agent's turn in which it was queued.
+ */
 export async function performNow(
   browser: TaskBrowser,
   actor: BrowserActor,
   action: BrowserAction,
+  turn: number,
   { authorizeMutation, onReceipt }: ActionHooks,
 ): Promise<BrowserActionResult> {
   const { control, taskId } = browser
-  control.assertActor(actor)
-  const controlEpoch = control.epoch
-  const assertActor = () => control.assertActor(actor, controlEpoch)
+  control.assertActor(actor, { turn })
+  const { epoch } = control
+  const assertActor = () => control.assertActor(actor, { epoch, turn })
   const place = () => ({ tabId: browser.activeTab.id, origin: browserOrigin(browser.activeTab.page.url) })
   const begun = {
     taskId,
@@ -59,11 +63,12 @@ export async function performNow(
 
   try {
     if (actor === 'agent') assertByReference(action)
+    let approved = action
     if (actor === 'agent' && isBrowserMutationAction(action)) {
-      await approveMutation(browser, action, authorizeMutation, assertActor)
+      approved = await approveMutation(browser, action, authorizeMutation, assertActor)
       assertActor()
     }
-    const result = await execute(browser, action, assertActor)
+    const result = await execute(browser, approved, assertActor)
     assertActor()
     emitReceipt({ status: 'succeeded', ...place() })
     return result

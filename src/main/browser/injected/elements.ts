@@ -3,7 +3,11 @@ import { find, renderedText, treeOf } from './components.ts'
 
 const MAX_ATTRIBUTE_CHARS = 200
 
-/** What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. */
+/**
+ * What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. The
+ * signature also names the document: while a navigation is under way, the engine holds a script back and may run it in
+ * the next one, where an element in the same place can read alike.
+ */
 export function describe(element: Element): Omit<RawElement, 'selector'> {
   // Attributes and not properties: in a form, a field named "id" takes the place of `form.id`.
   const attribute = (name: string) => (element.getAttribute(name) ?? '').slice(0, MAX_ATTRIBUTE_CHARS)
@@ -16,8 +20,14 @@ export function describe(element: Element): Omit<RawElement, 'selector'> {
     ...['placeholder', 'title', 'name'].map(attribute),
   ]
   const name = clean(labels.find(Boolean) ?? text, 160)
-  const signature = JSON.stringify([tag, ...['role', 'id', 'name', 'type'].map(attribute), name.slice(0, 80)])
-  const role = attribute('role') || fieldTypeOf(element)
+  const signature = JSON.stringify([
+    performance.timeOrigin,
+    location.origin,
+    tag,
+    ...['role', 'id', 'name', 'type'].map(attribute),
+    name.slice(0, 80),
+  ])
+  const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)
   return { signature, tag, role, name, text, disabled: isDisabled(element) }
 }
 
@@ -55,7 +65,7 @@ function captionOf(element: Element): string {
 }
 
 function textOf(element: Element): string {
-  if (element instanceof HTMLTextAreaElement || isEditor(element)) return ''
+  if (element instanceof HTMLTextAreaElement || isEditor(element) || isWholePage(element)) return ''
   const rendered = element instanceof HTMLElement ? renderedText(element) : ''
   // The text content of a text area is its value, or was when the page loaded.
   return rendered || (element.querySelector('textarea') ? '' : (element.textContent ?? ''))
@@ -66,6 +76,15 @@ const clean = (text: string, size: number) => text.replace(/\s+/g, ' ').trim().s
 /** The outermost element of a text that can be edited in place. */
 const isEditor = (element: Element): boolean =>
   element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable
+
+/** Has the focus when nothing else does. */
+const isWholePage = (element: Element): boolean => element.matches('html, body')
+
+/** Whether a key would reach it: also by something within it, such as the field in a list of choices. */
+export function hasFocus(element: Element): boolean {
+  const active = treeOf(element).activeElement
+  return active === element || (!isWholePage(element) && element.contains(active))
+}
 
 /** Also by its fieldset. */
 export const isDisabled = (element: Element): boolean =>

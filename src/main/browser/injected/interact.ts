@@ -1,6 +1,5 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
-import { treeOf } from './components.ts'
-import { isDisabled, locate } from './elements.ts'
+import { hasFocus, isDisabled, locate } from './elements.ts'
 
 export function interact(interaction: Interaction, target: ElementLocator, text: string): InteractionAnswer {
   const element = locate(target)
@@ -8,14 +7,14 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   if (isDisabled(element)) return { ok: false, reason: 'disabled' }
   if (element instanceof HTMLInputElement && element.type === 'file')
     return { ok: false, reason: 'only-the-person-can-choose-a-file' }
+  // A key that scrolls begins where the page is.
+  if (interaction === 'focus' && hasFocus(element)) return { ok: true }
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
   if (interaction === 'click') return click(element, target)
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
   if (interaction !== 'focus') return enterText(element, text, interaction === 'type')
   // The key that follows goes wherever the focus is, and the person approved it for this element only.
-  return element.contains(treeOf(element).activeElement)
-    ? { ok: true }
-    : { ok: false, reason: 'not-focusable' }
+  return hasFocus(element) ? { ok: true } : { ok: false, reason: 'not-focusable' }
 }
 
 /** Sends what a pointer sends before a click: many menus open on the press, and some on the hover. */

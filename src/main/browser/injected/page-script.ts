@@ -1,8 +1,8 @@
 import type { PageRequest, ProbeAnswer, ProbeCondition } from '../page-requests.ts'
 import { renderedText } from './components.ts'
-import { isVisible, locate } from './elements.ts'
+import { hasFocus, isVisible, locate } from './elements.ts'
 import { interact } from './interact.ts'
-import { snapshot } from './snapshot.ts'
+import { focusedElement, snapshot } from './snapshot.ts'
 
 // Both come from the wrapper in `page-scripts.ts`.
 declare const request: PageRequest
@@ -16,6 +16,8 @@ function answer(request: PageRequest): unknown {
       return read(request.maxChars)
     case 'snapshot':
       return snapshot(request.limit)
+    case 'focused':
+      return focusedElement()
     case 'interact':
       return interact(request.interaction, request.target, request.value)
     case 'probe':
@@ -39,5 +41,6 @@ function probe(condition: ProbeCondition): ProbeAnswer {
   const element = locate(condition.target)
   if (element === 'missing') return false
   if (typeof element === 'string') return element
+  if (condition.state === 'focused') return hasFocus(element)
   return condition.state === 'attached' || isVisible(element)
 }

@@ -20,6 +20,13 @@ export function snapshot(limit: number): RawElement[] {
   return elements
 }
 
+/** Where a key would go. */
+export function focusedElement(): RawElement {
+  let element = document.activeElement ?? document.documentElement
+  while (element.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
+  return { selector: pathOf(element, new Map()), ...describe(element) }
+}
+
 /** A selector that leads to the element from the nearest unique id, or from the body. Siblings share `known`. */
 function pathOf(element: Element, known: Map<Element, string>): string {
   const path = known.get(element) ?? newPath(element, known)

@@ -26,10 +26,8 @@ export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOp
     const { control } = await browser.connect(threadId)
     if (control !== 'agent') return dynamicToolResult(false, CONTROL_REFUSALS[control])
 
-    const perform = () => browser.perform(threadId, 'agent', action)
-    const result = await (isBrowserMutationAction(action)
-      ? gate.track(threadId, { turnId, callId, action }, perform)
-      : perform())
+    if (isBrowserMutationAction(action)) gate.note(action, { turnId, callId })
+    const result = await browser.perform(threadId, 'agent', action)
     if ('tabs' in result) {
       // The model cannot see the icons, and three of them would fill its answer.
       const tabs = result.tabs.map(({ faviconUrl: _, ...tab }) => tab)

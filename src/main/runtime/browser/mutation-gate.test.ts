@@ -1,17 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import type { ThreadStatus } from '../../../shared/daemon/threads.ts'
 import type { ApprovalDecision } from '../../../shared/tasks/approvals.ts'
+import type { BrowserMutation } from '../../browser/index.ts'
 import { browserAction } from './browser-arguments.ts'
-import { type BrowserMutationCall, MutationGate } from './mutation-gate.ts'
-
-const request = {
-  taskId: 'thread',
-  tabId: 'tab',
-  actor: 'agent',
-  action: 'press',
-  origin: null,
-  targetSummary: 'press a',
-} as const
+import { MutationGate } from './mutation-gate.ts'
 
 function gateThatHears(decision: string, status: ThreadStatus) {
   const requestBrowserApproval = vi.fn(async () => ({ decision }) as ApprovalDecision)
@@ -19,13 +11,21 @@ function gateThatHears(decision: string, status: ThreadStatus) {
     approvalBridge: { requestBrowserApproval },
     threads: { statusOf: () => status },
   })
-  const track = <T>(callId: string, args: Record<string, unknown>, perform: () => Promise<T>) =>
-    gate.track(
-      'thread',
-      { turnId: 'turn', callId, action: browserAction(args) } as BrowserMutationCall,
-      perform,
-    )
-  return { track, requestBrowserApproval, authorize: () => gate.authorizeBrowserMutation(request) }
+  const noted = (callId: string, args: Record<string, unknown>) => {
+    const action = browserAction(args) as BrowserMutation
+    gate.note(action, { turnId: 'turn', callId })
+    return action
+  }
+  const authorize = (action: BrowserMutation) =>
+    gate.authorizeBrowserMutation({
+      taskId: 'thread',
+      tabId: 'tab',
+      actor: 'agent',
+      action,
+      origin: null,
+      targetSummary: 'input — City',
+    })
+  return { noted, authorize, requestBrowserApproval }
 }
 
 test.each([
@@ -34,22 +34,20 @@ test.each([
   ['deny', 'running', false],
   ['hold', 'running', 'hold'],
 ] as const)('the answer %s while the thread is %s gives %s', async (decision, status, expected) => {
-  const { track, authorize } = gateThatHears(decision, status)
-  expect(await track('call', { action: 'press', key: 'a' }, authorize)).toBe(expected)
+  const { noted, authorize } = gateThatHears(decision, status)
+  expect(await authorize(noted('call', { action: 'press', key: 'a' }))).toBe(expected)
 })
 
-test('the card shows the oldest call exactly, and nobody is asked about a call that does not match', async () => {
-  const { track, authorize, requestBrowserApproval } = gateThatHears('allow_once', 'running')
-  expect(await authorize()).toBe(false)
-  expect(await track('click', { action: 'click', ref: 'el_1' }, authorize)).toBe(false)
-  await track('first', { action: 'press', key: 'a', modifiers: ['shift', 'hyper'], ref: ' ' }, () =>
-    track('second', { action: 'press', key: 'b' }, authorize),
-  )
+test('the card shows exactly the action that is asked about, also while an earlier one hangs', async () => {
+  const { noted, authorize, requestBrowserApproval } = gateThatHears('allow_once', 'running')
+  expect(await authorize({ kind: 'press', key: 'a' })).toBe(false)
+  noted('hangs', { action: 'press', key: 'b' })
+  await authorize(noted('next', { action: 'press', key: 'a', modifiers: ['shift', 'hyper'], ref: ' ' }))
   expect(requestBrowserApproval).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({
-      callId: 'first',
+      callId: 'next',
       policyReason: 'Interact with unknown origin: press',
-      inputSummary: 'press a\nExact action: {"kind":"press","key":"a","modifiers":["shift"]}',
+      inputSummary: 'input — City\nExact action: {"kind":"press","key":"a","modifiers":["shift"]}',
     }),
   )
 })

@@ -6,7 +6,6 @@ import type { ThreadRegistry } from '../threads/thread-registry.ts'
 export interface BrowserMutationCall {
   turnId: string
   callId: string
-  action: BrowserMutation
 }
 
 export interface MutationGateOptions {
@@ -16,44 +15,35 @@ export interface MutationGateOptions {
 
 /**
  * Asks the person before each click, fill, type and key press of the agent. The browser asks only when the action
- * reaches the head of its queue, and knows nothing of tool calls. So the calls wait here in the same order, and the
- * oldest is always the one that the browser is asking about.
+ * reaches the head of its queue, and knows nothing of tool calls: so the gate remembers which call each action is from.
  */
 export class MutationGate {
   readonly #options: MutationGateOptions
-  readonly #browserMutationCalls = new Map<string, Set<BrowserMutationCall>>()
+  readonly #browserMutationCalls = new WeakMap<BrowserMutation, BrowserMutationCall>()
 
   constructor(options: MutationGateOptions) {
     this.#options = options
   }
 
-  /** Lists a call for as long as its action lasts. `perform` must queue it without awaiting, to keep the order. */
-  async track<T>(threadId: string, call: BrowserMutationCall, perform: () => Promise<T>): Promise<T> {
-    const calls = this.#browserMutationCalls.get(threadId) ?? new Set()
-    this.#browserMutationCalls.set(threadId, calls.add(call))
-    try {
-      return await perform()
-    } finally {
-      calls.delete(call)
-      if (calls.size === 0) this.#browserMutationCalls.delete(threadId)
-    }
+  /** Call it before the action is performed. */
+  note(action: BrowserMutation, call: BrowserMutationCall): void {
+    this.#browserMutationCalls.set(action, call)
   }
 
   readonly authorizeBrowserMutation = async (request: BrowserMutationRequest): Promise<boolean | 'hold'> => {
     const { taskId: threadId, tabId, action, targetSummary } = request
-    const [call] = this.#browserMutationCalls.get(threadId) ?? []
-    if (call?.action.kind !== action) return false
+    const call = this.#browserMutationCalls.get(action)
+    if (!call) return false
     const origin = request.origin ?? UNKNOWN_ORIGIN
     const { decision } = await this.#options.approvalBridge.requestBrowserApproval({
       threadId,
-      turnId: call.turnId,
-      callId: call.callId,
+      ...call,
       rung: 2,
-      policyReason: `Interact with ${origin}: ${action}`,
-      action,
+      policyReason: `Interact with ${origin}: ${action.kind}`,
+      action: action.kind,
       origin,
       tabId,
-      inputSummary: `${targetSummary}\nExact action: ${JSON.stringify(call.action)}`,
+      inputSummary: `${targetSummary}\nExact action: ${JSON.stringify(action)}`,
     })
     if (decision === 'hold') return 'hold'
     // An approval that comes after the turn was stopped is too late.

@@ -41,7 +41,9 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
       threads.marksOf(threadId).awaitsHandBack ? { url: handOverUrl(db, threadId) } : undefined,
   })
 
+  events.on('turnEnded', ({ threadId }) => browser.endTurn(threadId))
   events.on('taskStopped', ({ threadId }) => {
+    browser.endTurn(threadId)
     if (!threads.marksOf(threadId).awaitsHandBack) return
     // Nothing waits for the browser any more: handing it back must not start the stopped work again.
     threads.setAwaitsHandBack(threadId, false)

@@ -1,8 +1,8 @@
 import { inChunks } from '../messaging/envelope.ts'
 import { afterPage } from './after-page.ts'
+import { expectKey, isKeyExpected, refuseUnexpectedKeys } from './expected-keys.ts'
 import { endFind, find } from './find-in-page.ts'
 import { preventNewWindows } from './new-windows.ts'
-import { refuseForeignKeys } from './refuse-foreign-keys.ts'
 import { report } from './report.ts'
 import { adaptToEmbedding } from './views/embedded-page.ts'
 import { forwardViewInput } from './views/view-input-capture.ts'
@@ -27,7 +27,7 @@ const isMainWindow = top && !orvo.embedded
 // Before every other listener, so that nothing in the interface hears what the person types into a view.
 if (isMainWindow) forwardViewInput(orvo.mac)
 if (orvo.embedded) adaptToEmbedding()
-if (orvo.embedded && !top) refuseForeignKeys()
+if (orvo.embedded) refuseUnexpectedKeys()
 
 let port: EventTarget | null = null
 let incoming = ''
@@ -48,7 +48,7 @@ document.addEventListener(
 
 const detailOf = (event: Event): unknown => (event as CustomEvent).detail
 
-// The functions that `ContentScriptHost` calls.
+// The functions that `ContentScriptHost` calls, and one that frames of the same origin do.
 Object.assign(globalThis, {
   orvoContentScript: {
     deliver(chunk: string, last: boolean) {
@@ -59,6 +59,8 @@ Object.assign(globalThis, {
       port?.dispatchEvent(new CustomEvent('deliver', { detail: list }))
     },
     nextFile: () => files.shift(),
+    expectKey,
+    isKeyExpected,
     setTitle(title: string) {
       document.title = title
     },

@@ -12,7 +12,7 @@ export type ContentScriptEvent =
   | { kind: 'key'; command: 'close' | 'quit' }
   /** From the window's page: input on the surface of the view whose page has this id. */
   | { kind: 'view-input'; view: number; input: ViewInput }
-  /** From a frame of another origin: a caller's key was on its way there. */
-  | { kind: 'key-refused' }
+  /** A caller's key came to a document that expected none: a frame of another origin, or the next page. */
+  | { kind: 'key-refused'; top: boolean }
   /** From a view's page. */
   | { kind: 'copied'; text: string }

@@ -116,6 +116,22 @@ export class ContentScriptHost {
     return result.value
   }
 
+  /**
+   * Has the current document accept a caller's key, if the condition holds there, and returns whether it does. A blank
+   * page has no content script to refuse one.
+   */
+  async expectKey(condition: string): Promise<boolean> {
+    if (this.#context === null) return true
+    const expecting = this.#options.session.send('Runtime.evaluate', {
+      expression: `Promise.resolve(${condition}).then(met => met === true && orvoContentScript.expectKey())`,
+      contextId: this.#context,
+      awaitPromise: true,
+      returnByValue: true,
+    })
+    // It fails when the document goes meanwhile.
+    return expecting.then(({ result }) => result.value === true).catch(() => false)
+  }
+
   /** The path of the oldest file that the page has asked about; "" for one that a script created. */
   async nextFilePath(): Promise<string> {
     if (this.#context === null) return ''

@@ -47,10 +47,24 @@ export async function runScript(
   return result.value
 }
 
-export async function pressKey(session: CdpSession, key: string, modifiers: Modifier[]): Promise<void> {
-  const events = keyStroke(key, modifiers).map(event => session.send('Input.dispatchKeyEvent', event))
-  // The engine answers only when the page has handled the key.
-  if (await within(SCRIPT_MS, Promise.all(events))) return
+/** Presses a key once the page expects it, and returns whether it did. */
+export async function pressKey(
+  session: CdpSession,
+  key: string,
+  modifiers: Modifier[],
+  expectKey: () => Promise<boolean>,
+): Promise<boolean> {
+  const events = keyStroke(key, modifiers)
+  const deadline = performance.now() + SCRIPT_MS
+  const pressing = async () => {
+    // After the deadline the caller has been told that the key was not pressed.
+    if (!(await expectKey()) || performance.now() >= deadline) return false
+    // The engine answers only when the page has handled the key.
+    await Promise.all(events.map(event => session.send('Input.dispatchKeyEvent', event)))
+    return true
+  }
+  const pressed = await within(SCRIPT_MS, pressing())
+  if (pressed !== null) return pressed
   await interruptIfStuck(session)
   throw fault('FAILED', 'The page did not respond to the key.')
 }

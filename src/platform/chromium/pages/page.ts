@@ -82,7 +82,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   #navigationRule: NavigationRule = () => false
   #newWindowRule: NewWindowRule = () => {}
   #fixedTitle: string | null = null
-  #keyRefused = false
+  /** Why the key that is being pressed reached nothing. */
+  #keyRefusal: Error | undefined
   readonly #filePaths = new Set<string>()
   /** Of frames in processes of their own, as those of other sites are. */
   readonly #frameSessions = new Map<string, CdpSession>()
@@ -199,15 +200,17 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     return runScript(this.session, this.targetId, script, options)
   }
 
-  async press(key: string, modifiers: Modifier[] = []): Promise<void> {
+  async press(key: string, modifiers: Modifier[] = [], condition = 'true'): Promise<void> {
     if (this.#crashed) throw pageCrashed()
     this.owner?.automated?.()
-    this.#keyRefused = false
-    await pressKey(this.session, key, modifiers)
-    // The engine's answer can overtake a frame's refusal. The frame's own answer cannot.
-    const answers = Array.from(this.#frameSessions.values(), frame => frame.send('Page.getFrameTree'))
+    this.#keyRefusal = undefined
+    const expectKey = () => this.contentScript.expectKey(condition)
+    if (!(await pressKey(this.session, key, modifiers, expectKey))) throw pageChanged()
+    // The engine's answer can overtake a document's refusal. The document's own answer cannot.
+    const sessions = [this.session, ...this.#frameSessions.values()]
+    const answers = sessions.map(session => session.send('Page.getFrameTree'))
     await within(FRAME_ANSWER_MS, Promise.allSettled(answers))
-    if (this.#keyRefused) throw fault('FAILED', 'The focus is in a frame of another site, which got no key.')
+    if (this.#keyRefusal) throw this.#keyRefusal
   }
 
   async capture(): ReturnType<Page['capture']> {
@@ -348,7 +351,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     if (event.kind === 'refused') this.#allows(event.url, event.top)
     else if (event.kind === 'new-window') this.#newWindow(event.url)
     else if (event.kind === 'title') this.#setTitle(event.title)
-    else if (event.kind === 'key-refused') this.#keyRefused = true
+    else if (event.kind === 'key-refused')
+      this.#keyRefusal = event.top ? pageChanged() : focusInForeignFrame()
     else if (event.kind === 'icons') this.raise('icons', { urls: event.urls })
     else this.owner?.onContentEvent(event)
   }
@@ -380,6 +384,9 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
 }
 
 const pageCrashed = () => fault('FAILED', 'The page has crashed.')
+const pageChanged = () => fault('FAILED', 'The page changed before it got the key.')
+const focusInForeignFrame = () =>
+  fault('FAILED', 'The focus is in a frame of another site, which got no key.')
 
 function parseList(list: string): Envelope[] {
   try {

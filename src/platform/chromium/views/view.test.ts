@@ -253,6 +253,28 @@ test('a caller’s key never reaches a frame of another site, also when the page
   expect(await inPage(page, 'return heard')).toEqual([])
 })
 
+test('a caller’s key never reaches the page that follows the one it was meant for', async () => {
+  const { page, site } = await openView({
+    '/': '<input id=field>',
+    '/bank': '<button id=pay autofocus onclick="paid = true">Pay</button>',
+  })
+  await page.load(site)
+  await inPage(page, 'field.focus()')
+  await expect(page.press('Enter', [], 'document.activeElement.id === "other"')).rejects.toThrow('changed')
+
+  const { contentScript } = page as EnginePage
+  const expectKey = contentScript.expectKey.bind(contentScript)
+  vi.spyOn(contentScript, 'expectKey').mockImplementationOnce(async condition => {
+    const isExpected = await expectKey(condition)
+    await page.load(`${site}/bank`)
+    return isExpected
+  })
+  await expect(page.press('Enter', [], 'document.activeElement.id === "field"')).rejects.toThrow('changed')
+  expect(await inPage(page, 'return [document.activeElement.id, window.paid]')).toEqual(['pay', null])
+  await page.press('Enter')
+  expect(await inPage(page, 'return window.paid')).toBe(true)
+})
+
 test('a page that shows one message after another can be left', async () => {
   const { page, site } = await openView({
     '/': '<button id=go onclick="for (;;) alert(1)">',

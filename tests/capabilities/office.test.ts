@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import {
@@ -11,7 +11,7 @@ import { isRunning } from '../../src/node/process-groups.ts'
 import { setWindowSize, untilReady } from '../harness/page/interface.ts'
 import { collectPageErrors, flawsOf } from '../harness/page/screen-checks.ts'
 import { button, openNewTask, transcript, write } from '../harness/page/task-screen.ts'
-import { call, say } from '../harness/provider/model-script.ts'
+import { call, pause, say } from '../harness/provider/model-script.ts'
 import { startReadyOrvo } from '../harness/ready-orvo.ts'
 import { startRuntime } from '../harness/runtime.ts'
 
@@ -44,6 +44,29 @@ test.runIf(process.platform === 'linux')(
     expect(errors).toEqual([])
   },
 )
+
+test('a damaged photo that comes while a deck is made leaves the deck before the model', async () => {
+  const { services, service, createTask, workspace } = await startRuntime()
+  const task = await createTask()
+  const held = pause()
+  service.model([held.here, createDeck()], [say('Here is your deck.')])
+  await task.send('Make a deck')
+  await held.reached
+  const photo = join(workspace, 'photo.png')
+  writeFileSync(photo, Buffer.from('\x89PNG\r\n\x1a\ndamaged', 'latin1'))
+  const files = await services.artifacts.importDroppedFiles({ conversationId: task.id, paths: [photo] })
+  await task.send('With this', { parts: files.map(artifact => ({ v: 1, type: 'artifact', artifact })) })
+  held.release()
+  await expect
+    .poll(task.summary)
+    .toMatchObject({ lastError: expect.stringContaining('could not read a file') })
+
+  await task.send('Go on without it')
+  await task.idle()
+  const read = JSON.stringify(service.asked.at(-1)?.messages)
+  expect(read).toMatch(/refused a request with the file [\\"]+photo\.png/)
+  expect(read).toContain('"title":"Bakery review.pptx rendered preview"')
+})
 
 test.skipIf(CANNOT_REPLACE_PROGRAMS)('the missing programs are named', async () => {
   onlyPrograms({ pdftoppm: 'echo 1.0' })

@@ -4,8 +4,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { buildWorkerBody } from '../../src/agentd/model/request-body.ts'
 import { AnthropicClient } from '../../src/main/agent/model/anthropic-client.ts'
 import { ModelProxy } from '../../src/main/agent/model/model-proxy.ts'
-import { providerErrorCopy } from '../../src/main/agent/model/provider-error-copy.ts'
 import { UsageLedger } from '../../src/main/agent/model/usage-ledger.ts'
+import type { FailureKind } from '../../src/shared/daemon/turn-failure.ts'
 import { WORKER_ROUTES } from '../../src/shared/model-routes.ts'
 import { type Answer, breaksOff, fails, startAccountService } from '../harness/provider/account-service.ts'
 import { searchResult, streamStep } from '../harness/provider/model-script.ts'
@@ -60,25 +60,15 @@ test('a step pays only for what is new since the one before it', async () => {
   )
 })
 
-test.each<[string, Answer, string]>([
-  ['a rate limit', fails(429, 'No.'), 'Claude is busy right now. Try again in a moment.'],
-  ['overload', fails(529, 'Overloaded'), 'Claude had a problem. Try again in a moment.'],
-  [
-    'a spent allowance',
-    fails(402, 'Spent.'),
-    'The usage included with your account has run out. Add your own Anthropic key in Settings to keep going.',
-  ],
-  [
-    'a cut connection',
-    breaksOff([say('One two three')], 3),
-    'Lost the connection. Check your connection, then try again.',
-  ],
-])('%s ends the turn, and the next one runs', async (_, answer, sentence) => {
+test.each<[string, Answer, FailureKind]>([
+  ['a rate limit', fails(429, 'No.'), 'rate_limit'],
+  ['overload', fails(529, 'Overloaded'), 'provider_failed'],
+  ['a spent allowance', fails(402, 'Spent.'), 'allowance_spent'],
+  ['a cut connection', breaksOff([say('One two three')], 3), 'connection_lost'],
+])('%s ends the turn, and the next one runs', async (_, answer, kind) => {
   const { service, host, threadId } = await start()
   service.model(answer, [say('Here I am.')])
-  const { status, error, errorStatus, errorCode } = await host.run(threadId, 'Hello.')
-  expect(status).toBe('failed')
-  expect(providerErrorCopy(error ?? '', errorStatus, errorCode).message).toBe(sentence)
+  expect(await host.run(threadId, 'Hello.')).toMatchObject({ status: 'failed', failure: { kind } })
   expect(await host.run(threadId, 'Hello?')).toMatchObject({ status: 'completed' })
 })
 

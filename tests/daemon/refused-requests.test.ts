@@ -45,7 +45,10 @@ test('a file that the provider refuses costs one turn, also when the history is 
   expect(host.history()).toEqual([...history, ['user', 'Still there?']])
 
   const log = join(host.dataFolder, '.orvo-rollouts', `${threadId}.jsonl`)
-  const lines = readFileSync(log, 'utf8').split('\n')
+  // The logs of earlier versions do not say why a turn failed.
+  const lines = readFileSync(log, 'utf8')
+    .replace(/"failure":{"kind":"\w+"},/g, '')
+    .split('\n')
   writeFileSync(log, lines.filter(line => !line.startsWith('{"recordType":"provider/')).join('\n'))
   await host.restart()
   host.model([say('Yes.')])
@@ -79,6 +82,18 @@ test('a refused request that is tried again goes out without what may have been 
     ['user', 'Sum up.'],
     ['user', expect.stringContaining('the same request'), 'Sum up.'],
   ])
+})
+
+test('a request with two files that the provider refuses one by one goes through at the second "Try again"', async () => {
+  const { host, threadId } = await start()
+  const refuses = (at: string) => [fails(`400 ${at}.pdf.source.base64.data: The PDF is not valid.`, 400)]
+  host.model(refuses('messages.2.content.0'), refuses('messages.2.content.1'), [say('Yes.')])
+  let { id: turnId } = await host.run(threadId, '', { input: ['one.pdf', 'two.pdf'].map(file) })
+  for (const clientMessageId of ['second', 'third']) {
+    const { turn } = await host.client.request('turn/continue', { threadId, turnId, clientMessageId })
+    turnId = (await host.ended(turn)).id
+  }
+  expect(host.history()?.flat()).not.toContain('ostrel_artifact')
 })
 
 test('for want of credit no file is blamed', async () => {

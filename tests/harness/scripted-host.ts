@@ -2,7 +2,6 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ProviderBlock } from '../../src/agentd/contracts.ts'
-import type { ModelStreamError } from '../../src/agentd/model/stream-broker.ts'
 import { AgentdClient } from '../../src/main/agent/agentd-client.ts'
 import { utilityTransport } from '../../src/main/agent/agentd-transport.ts'
 import type { HostHandlers } from '../../src/main/agent/client-capabilities.ts'
@@ -12,6 +11,7 @@ import { utilityHost } from '../../src/platform/node/utility.ts'
 import type { DaemonNotifications, DaemonRequests } from '../../src/shared/daemon/methods.ts'
 import type { ThreadItem } from '../../src/shared/daemon/thread-items.ts'
 import type { ExecutionConfig, TurnRecord } from '../../src/shared/daemon/threads.ts'
+import { turnFailure } from '../../src/shared/daemon/turn-failure.ts'
 import { uuidv7 } from '../../src/shared/identifiers.ts'
 import type { ArtifactRef } from '../../src/shared/tasks/message-parts.ts'
 import { AGENTD } from './built-files.ts'
@@ -89,7 +89,12 @@ export async function startScriptedHost({
 
   async function stream(streamId: string, body: RequestBody): Promise<void> {
     const fail = (message: string, status?: number) =>
-      client.notifyServer('model/stream/error', { streamId, message, ...(status && { status }) })
+      client.notifyServer('model/stream/error', {
+        streamId,
+        message,
+        status,
+        failure: turnFailure(message, status),
+      })
     asked.push(body)
     const refusal = refusalOf(...asSent(body))
     if (refusal) return fail(`${refusal.status} ${refusal.message}`, refusal.status)
@@ -100,7 +105,7 @@ export async function startScriptedHost({
         client.notifyServer('model/stream/event', { streamId, event })
       client.notifyServer('model/stream/end', { streamId })
     } catch (error) {
-      const { message, status } = error as ModelStreamError
+      const { message, status } = error as Error & { status?: number }
       fail(message, status)
     }
   }

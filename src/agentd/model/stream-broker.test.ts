@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { RpcPeer } from '../rpc-peer.ts'
-import { ModelStreamError, serveModelStreams } from './stream-broker.ts'
+import { serveModelStreams } from './stream-broker.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -36,11 +36,11 @@ test('two streams at a time do not mix', async () => {
   const b = broker.consume('b', event => hear(`b${event}`))
   send('event', 'b', { event: 1 })
   send('event', 'a', { event: 2 })
-  send('error', 'b', { message: 'Busy.', status: 529 })
+  const failure = { message: 'Busy.', status: 529, failure: { kind: 'provider_failed' } }
+  send('error', 'b', failure)
   send('end', 'a')
   await a
-  await expect(b).rejects.toThrow(new ModelStreamError('Busy.', 529))
-  await expect(b).rejects.toMatchObject({ name: 'ModelStreamError', status: 529 })
+  await expect(b).rejects.toMatchObject({ name: 'ModelStreamError', ...failure })
   expect(heard).toEqual(['b1', 2])
 })
 

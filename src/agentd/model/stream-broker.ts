@@ -1,4 +1,6 @@
 import { awakeTimeout } from '../../node/awake-timeout.ts'
+import type { HostNotifications } from '../../shared/daemon/methods.ts'
+import type { TurnFailure } from '../../shared/daemon/turn-failure.ts'
 import { recordOf, stringOf } from '../lenient-json.ts'
 import type { RpcPeer } from '../rpc-peer.ts'
 
@@ -14,11 +16,13 @@ const ENDED_STREAMS = 512
 /** The provider, or the main process before it, failed the request. */
 export class ModelStreamError extends Error {
   override name = 'ModelStreamError'
+  readonly failure: TurnFailure
   /** The provider's HTTP status. */
   readonly status: number | undefined
 
-  constructor(message: string, status?: number) {
+  constructor({ message, failure, status }: Omit<HostNotifications['model/stream/error'], 'streamId'>) {
     super(message)
+    this.failure = failure
     this.status = status
   }
 }
@@ -29,10 +33,7 @@ export interface ConsumeOptions {
   idleTimeoutMs?: number
 }
 
-type Frame =
-  | { type: 'event'; event: unknown }
-  | { type: 'error'; message: string; status: number | undefined }
-  | { type: 'end' }
+type Frame = { type: 'event'; event: unknown } | { type: 'error'; error: ModelStreamError } | { type: 'end' }
 
 type Consumer = (frame: Frame) => void
 
@@ -46,8 +47,8 @@ export class ModelStreamBroker {
     this.#dispatch(streamId, { type: 'event', event })
   }
 
-  dispatchError(streamId: string, message: string, status?: number): void {
-    this.#dispatch(streamId, { type: 'error', message, status })
+  dispatchError(streamId: string, error: ModelStreamError): void {
+    this.#dispatch(streamId, { type: 'error', error })
   }
 
   dispatchEnd(streamId: string): void {
@@ -78,7 +79,7 @@ export class ModelStreamBroker {
       const consumer: Consumer = frame => {
         idle.restart()
         if (frame.type === 'end') finish(resolve)
-        else if (frame.type === 'error') fail(new ModelStreamError(frame.message, frame.status))
+        else if (frame.type === 'error') fail(frame.error)
         else {
           try {
             onEvent(frame.event)
@@ -134,12 +135,8 @@ export function serveModelStreams(peer: RpcPeer): ModelStreamBroker {
     broker.dispatchEvent(stringOf(streamId), event)
   })
   peer.onNotification('model/stream/error', params => {
-    const { streamId, message, status } = recordOf(params)
-    broker.dispatchError(
-      stringOf(streamId),
-      stringOf(message),
-      typeof status === 'number' ? status : undefined,
-    )
+    const { streamId, ...failure } = params as HostNotifications['model/stream/error']
+    broker.dispatchError(streamId, new ModelStreamError(failure))
   })
   peer.onNotification('model/stream/end', params => broker.dispatchEnd(stringOf(recordOf(params).streamId)))
   return broker

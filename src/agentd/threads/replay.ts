@@ -6,6 +6,7 @@ import {
   type ThreadStatus,
   type TurnRecord,
 } from '../../shared/daemon/threads.ts'
+import { type TurnFailure, turnFailure } from '../../shared/daemon/turn-failure.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import type { TokenUsage } from '../../shared/usage.ts'
 import type { ThreadState } from '../contracts.ts'
@@ -55,6 +56,10 @@ export function replayLog(path: string, fallbackConfig: FallbackConfig): ThreadS
   if (!state) return undefined
   state.config = config ?? fallbackConfig(state.thread.cwd)
   endLostWork(state)
+  // The logs of earlier versions hold only how a turn's failure was worded.
+  for (const turn of state.turns.values())
+    if (turn.error && !turn.failure)
+      putTurn(state, { ...turn, failure: turnFailure(turn.error, turn.errorStatus, turn.errorCode) })
   return state
 }
 
@@ -123,7 +128,8 @@ function applyStored(state: ThreadState, method: string, params: Members): void 
     }
     case 'turn/error': {
       const turn = state.turns.get(stringOf(params.turnId))
-      if (turn) putTurn(state, { ...turn, status: 'failed', error: stringOf(params.message) })
+      const failure = params.failure as TurnFailure | undefined
+      if (turn) putTurn(state, { ...turn, status: 'failed', error: stringOf(params.message), failure })
       break
     }
     case 'thread/rewound':

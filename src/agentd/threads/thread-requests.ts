@@ -129,15 +129,17 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
         turn => isOpen(turn) && active.get(threadId)?.turnId !== turn.id,
       )
       const error = ENDING_SENTENCES[state.config.mission ? 'missionRestarted' : 'restarted']
+      const failure = { kind: 'explained' } as const
       for (const turn of cutShort) {
         appendUnreadInput(insistentStore, state, turn.id)
         const ending = { status: 'interrupted', reason: error } as const
         endOpenItems(insistentStore, state, { turnId: turn.id }, ending)
-        insistentStore.putTurn(state, { ...turn, status: 'failed', completedAt: now(), error })
+        insistentStore.putTurn(state, { ...turn, status: 'failed', completedAt: now(), error, failure })
         insistentStore.publish(threadId, 'turn/error', {
           threadId,
           turnId: turn.id,
           message: error,
+          failure,
           willRetry: false,
         })
       }

@@ -1,8 +1,8 @@
-import { isAtAccountLimit, isOutOfCredit } from '../../shared/account-limits.ts'
 import type { TurnRecord } from '../../shared/daemon/threads.ts'
-import type { ArtifactMarker } from '../../shared/tasks/message-parts.ts'
+import type { FailureKind, TurnFailure } from '../../shared/daemon/turn-failure.ts'
+import type { ArtifactMarker, ArtifactRef } from '../../shared/tasks/message-parts.ts'
 import type { ProviderBlock, ProviderMessage, ThreadState } from '../contracts.ts'
-import { lastSummary } from '../model/history-repair.ts'
+import { lastSummary, repairHistory } from '../model/history-repair.ts'
 import { workDone } from './continuation.ts'
 
 /**
@@ -13,31 +13,38 @@ import { workDone } from './continuation.ts'
 export function historyForModel(state: ThreadState): ProviderMessage[] {
   let history: ProviderMessage[] = []
   for (const { turn, messages } of byTurn(state)) {
-    if (isDeclined(turn)) history.push(...traceOf(state, turn))
-    else if (turn && isRefused(turn)) history = withoutFault(history, messages, turn)
+    if (turn && isDeclined(turn)) history.push(...traceOf(state, turn))
+    else if (turn?.failure && isRefused(turn)) history = withoutFault(history, messages, turn.failure)
     else history.push(...messages)
   }
   return history
 }
 
 /**
- * Leaves out what may have made the provider refuse a turn's last request. If that brought new files, it is the one that
- * the error names, or else all of them. If it brought none, but the error names a message or the size of the whole, it is
- * all files of earlier requests. All thoughts go as well: one is refused when something before it has changed.
+ * Leaves out what may have made the provider refuse a turn's last request: the file that it named, or else all files, or all
+ * pictures, that the request added. If it added none, but the fault lies in a block or in files, all earlier files go. All
+ * thoughts go as well: one is refused when something before it has changed.
  */
 function withoutFault(
-  before: ProviderMessage[],
+  before: readonly ProviderMessage[],
   messages: readonly ProviderMessage[],
-  { errorStatus, error = '' }: TurnRecord,
+  { kind, at }: TurnFailure,
 ): ProviderMessage[] {
+  const sent = [...before, ...messages]
   const answered = messages.findLastIndex(({ role }) => role === 'assistant') + 1
-  const known = [...before, ...messages.slice(0, answered)]
-  const asked = messages.slice(answered)
-  const isNew = asked.some(({ content }) => content.some(holdsFile))
-  const isOlder = !isNew && (errorStatus === 413 || /\bmessages\./.test(error))
-  const [, named] = /\bmessages\.\d+\.content\.(\d+)/.exec(error) ?? []
-  const kept = asked.map(message => withoutFileAt(Number(named), message) ?? withoutFiles(message))
-  return [...(isOlder ? known.map(withoutFiles) : known), ...kept].map(withoutThoughts)
+  const isSuspect = ({ format }: ArtifactRef) => kind !== 'unreadable_picture' || format === 'image'
+  const added = messages
+    .slice(answered)
+    .flatMap(({ content }) => content.filter(block => filesIn(block).some(isSuspect)))
+  const named = at && repairHistory(sent)[at.message]?.content[at.block]
+  const suspects = named && filesIn(named).length > 0 ? [named] : added
+  const isOlder = suspects.length === 0 && (at !== undefined || FILE_FAULTS.includes(kind))
+  return sent.map(message => ({
+    ...message,
+    content: message.content
+      .filter(({ type }) => type !== 'thinking' && type !== 'redacted_thinking')
+      .map(block => (isOlder || suspects.includes(block) ? withoutFile(block) : block)),
+  }))
 }
 
 /**
@@ -62,14 +69,14 @@ const latestWithSummary = (turns: ReturnType<typeof byTurn>): number =>
   turns.findLastIndex(({ turn, messages }) => !isDeclined(turn) && lastSummary(messages) >= 0)
 
 /** Whether the model would not do what was asked. */
-const isDeclined = (turn: TurnRecord | undefined): turn is TurnRecord =>
-  turn?.status === 'failed' && turn.error?.startsWith('refusal:') === true
+const isDeclined = (turn: TurnRecord | undefined): boolean => turn?.failure?.kind === 'declined'
+
+const FILE_FAULTS: readonly FailureKind[] = ['request_too_large', 'unreadable_file', 'unreadable_picture']
+const REFUSALS: readonly FailureKind[] = ['invalid_request', 'prompt_too_long', ...FILE_FAULTS]
 
 /** Whether the turn ended at a request that the provider could not take. */
-export function isRefused({ status, errorStatus, error = '' }: TurnRecord): boolean {
-  const isRefusal = status === 'failed' && (errorStatus === 400 || errorStatus === 413)
-  return isRefusal && !isOutOfCredit(error) && !isAtAccountLimit(error)
-}
+export const isRefused = ({ failure }: TurnRecord): boolean =>
+  failure !== undefined && REFUSALS.includes(failure.kind)
 
 function byTurn({ turns, providerMessages }: ThreadState) {
   const parts: { turn: TurnRecord | undefined; messages: ProviderMessage[] }[] = []
@@ -94,26 +101,11 @@ function traceOf(state: ThreadState, { id }: TurnRecord): ProviderMessage[] {
   return [{ role: 'user', content: [{ type: 'text', text }] }]
 }
 
-const withoutThoughts = (message: ProviderMessage): ProviderMessage => ({
-  ...message,
-  content: message.content.filter(({ type }) => type !== 'thinking' && type !== 'redacted_thinking'),
-})
-
-const withoutFiles = (message: ProviderMessage): ProviderMessage => ({
-  ...message,
-  content: message.content.map(withoutFile),
-})
-
-/** Nothing when the block there is no file. */
-function withoutFileAt(at: number, message: ProviderMessage): ProviderMessage | undefined {
-  const block = message.content[at]
-  return block && holdsFile(block)
-    ? { ...message, content: message.content.with(at, withoutFile(block)) }
-    : undefined
+/** The file that a block stands for, or those that came with a tool's result. */
+function filesIn(block: ProviderBlock): ArtifactRef[] {
+  if (block.type === 'ostrel_artifact') return [(block as unknown as ArtifactMarker).artifact]
+  return block.type === 'tool_result' && Array.isArray(block.content) ? block.content.flatMap(filesIn) : []
 }
-
-const holdsFile = ({ type, content }: ProviderBlock): boolean =>
-  type === 'ostrel_artifact' || (type === 'tool_result' && Array.isArray(content) && content.some(holdsFile))
 
 function withoutFile(block: ProviderBlock): ProviderBlock {
   if (block.type === 'ostrel_artifact') {

@@ -104,13 +104,12 @@ function endTurn(
   const status = hasFailed ? 'failed' : 'interrupted'
   endOpenItems(store, state, { turnId: turn.id }, { status, reason: turn.error ?? '' })
   store.putTurn(state, turn)
-  if (turn.error !== undefined) {
+  if (turn.error !== undefined && turn.failure) {
     store.publish(threadId, 'turn/error', {
       threadId,
       turnId: turn.id,
       message: turn.error,
-      status: turn.errorStatus,
-      code: turn.errorCode,
+      failure: turn.failure,
       cause: turn.endCause,
       willRetry: false,
     })

@@ -1,6 +1,7 @@
 import { ENDING_SENTENCES } from '../../shared/daemon/ending-sentences.ts'
 import { RpcCallError } from '../../shared/daemon/rpc.ts'
-import type { TurnRecord } from '../../shared/daemon/threads.ts'
+import type { TurnEndCause, TurnRecord, TurnStatus } from '../../shared/daemon/threads.ts'
+import { turnFailure } from '../../shared/daemon/turn-failure.ts'
 import { errMessage } from '../../shared/err-message.ts'
 import type { ToolResult } from '../contracts.ts'
 import { ModelStreamError } from '../model/stream-broker.ts'
@@ -11,11 +12,7 @@ export class ApprovalEndedTurn extends Error {
   readonly endCause: NonNullable<ToolResult['endCause']>
 
   constructor(endCause: ApprovalEndedTurn['endCause']) {
-    super(
-      endCause === 'approval_held'
-        ? 'This turn stopped at a question that is waiting for you.'
-        : 'This turn stopped because the action it needed was declined.',
-    )
+    super(ENDING_SENTENCES[endCause])
     this.endCause = endCause
   }
 }
@@ -27,33 +24,26 @@ export interface TurnStop {
   isMission: boolean
 }
 
-type BadEnding = Pick<TurnRecord, 'status' | 'error' | 'errorStatus' | 'errorCode' | 'endCause'>
+type BadEnding = Pick<TurnRecord, 'status' | 'error' | 'failure' | 'errorStatus' | 'errorCode' | 'endCause'>
 
-export function badEnding(failure: unknown, { timedOut, isMission, ...stop }: TurnStop): BadEnding {
-  // The main process ends the stream of a task that it stops before it tells us to stop the turn.
-  const interrupted =
-    stop.interrupted ||
-    (failure instanceof ModelStreamError && failure.message === 'the turn was interrupted')
-  const endCause = interrupted
-    ? undefined
-    : failure instanceof ApprovalEndedTurn
-      ? failure.endCause
-      : timedOut && isMission
-        ? 'safety_limit'
-        : undefined
-  return {
-    status: interrupted || endCause ? 'interrupted' : 'failed',
-    error: sentenceFor(failure, { interrupted, timedOut, isMission }),
-    ...(failure instanceof ModelStreamError && { errorStatus: failure.status }),
-    ...(failure instanceof RpcCallError && { errorCode: failure.code }),
-    ...(endCause && { endCause }),
-  }
+export function badEnding(error: unknown, { interrupted, timedOut, isMission }: TurnStop): BadEnding {
+  if (interrupted) return explained('interrupted', 'stopped')
+  if (error instanceof ApprovalEndedTurn) return endedBy(error.endCause)
+  if (timedOut) return isMission ? endedBy('safety_limit') : explained('failed', 'timedOut')
+
+  const text = errMessage(error) || 'The turn failed.'
+  const errorStatus = error instanceof ModelStreamError ? error.status : undefined
+  const errorCode = error instanceof RpcCallError ? error.code : undefined
+  const failure = error instanceof ModelStreamError ? error.failure : turnFailure(text, undefined, errorCode)
+  // The main process ends the model's answer to a task that it stops before it tells us to stop the turn.
+  if (failure.kind === 'interrupted') return explained('interrupted', 'stopped')
+  return { status: 'failed', error: text, failure, errorStatus, errorCode }
 }
 
-function sentenceFor(failure: unknown, { interrupted, timedOut, isMission }: TurnStop): string {
-  if (interrupted) return ENDING_SENTENCES.stopped
-  if (!timedOut || failure instanceof ApprovalEndedTurn) return errMessage(failure) || 'The turn failed.'
-  return isMission
-    ? 'This segment reached its safety boundary. The Mission will continue if its limits allow.'
-    : ENDING_SENTENCES.timedOut
-}
+const explained = (status: TurnStatus, sentence: keyof typeof ENDING_SENTENCES): BadEnding => ({
+  status,
+  error: ENDING_SENTENCES[sentence],
+  failure: { kind: 'explained' },
+})
+
+const endedBy = (endCause: TurnEndCause): BadEnding => ({ ...explained('interrupted', endCause), endCause })

@@ -5,7 +5,7 @@ export const ENDING_SENTENCES = {
   restarted: 'The execution runtime restarted before this turn finished. Send again to continue.',
   /** A Mission continues by itself. */
   missionRestarted: 'The execution runtime restarted before this turn finished.',
+  approval_held: 'This turn stopped at a question that is waiting for you.',
+  approval_declined: 'This turn stopped because the action it needed was declined.',
+  safety_limit: 'This segment reached its safety boundary. The Mission will continue if its limits allow.',
 } as const
-
-export const isEndingSentence = (text: string): boolean =>
-  Object.values<string>(ENDING_SENTENCES).includes(text)

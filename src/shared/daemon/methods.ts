@@ -16,6 +16,7 @@ import type {
   TurnRecord,
   UndoResult,
 } from './threads.ts'
+import type { TurnFailure } from './turn-failure.ts'
 
 /** What the main process declares of itself; the daemon relies on nothing else. */
 export interface ClientCapabilities {
@@ -117,7 +118,7 @@ export interface HostNotifications {
   initialized: Record<string, never>
   'model/stream/event': { streamId: string; event: unknown }
   'model/stream/end': { streamId: string }
-  'model/stream/error': { streamId: string; message: string; status?: number }
+  'model/stream/error': { streamId: string; message: string; status?: number; failure: TurnFailure }
   /** The first card that the person can answer has opened in a thread, or the last one has gone. */
   'approval/waiting': Thread & { waiting: boolean }
 }
@@ -172,8 +173,7 @@ export interface DaemonNotifications {
   'turn/error': Thread & {
     turnId: string
     message: string
-    status?: number
-    code?: number
+    failure: TurnFailure
     cause?: TurnEndCause
     willRetry: false
   }

@@ -1,6 +1,7 @@
 import type { EffortLevel, ModelTier } from '../model-routes.ts'
 import type { MissionLimits } from '../tasks/missions.ts'
 import type { TokenUsage } from '../usage.ts'
+import type { ErrorAction, TurnFailure } from './turn-failure.ts'
 
 export type ThreadStatus = 'idle' | 'running' | 'interrupting' | 'error'
 
@@ -27,9 +28,6 @@ export type TurnStatus = 'pending' | 'running' | 'completed' | 'failed' | 'inter
 /** Why a turn stopped early without being a failure. */
 export type TurnEndCause = 'approval_held' | 'approval_declined' | 'safety_limit'
 
-/** What the interface offers beside a failed turn. */
-export type ErrorAction = 'none' | 'retry' | 'open-settings'
-
 /** What discarded attempts have left behind on the machine. */
 export interface Leftovers {
   /** Edits that can be taken back, oldest first. */
@@ -47,6 +45,8 @@ export interface TurnRecord {
   completedAt?: number
   /** The sentence the turn ended with, on failed and interrupted turns only. */
   error?: string
+  /** Why it ended so: every turn with an `error` has it. Never shown to the interface. */
+  failure?: TurnFailure
   /** The provider's HTTP status; never shown to the interface. */
   errorStatus?: number
   /** The code of a refused request of the daemon; never shown to the interface. */
@@ -62,7 +62,7 @@ export interface TurnRecord {
 }
 
 /** A turn as the interface gets it: a sentence and an action in place of the provider's raw failure. */
-export interface DisplayTurn extends Omit<TurnRecord, 'errorStatus' | 'errorCode'> {
+export interface DisplayTurn extends Omit<TurnRecord, 'failure' | 'errorStatus' | 'errorCode'> {
   errorAction?: ErrorAction
 }
 

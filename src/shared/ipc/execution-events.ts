@@ -1,5 +1,6 @@
 import type { ThreadItem } from '../daemon/thread-items.ts'
-import type { DisplayTurn, ErrorAction, ThreadStatus, TurnEndCause, TurnRecord } from '../daemon/threads.ts'
+import type { DisplayTurn, ThreadStatus, TurnEndCause, TurnRecord } from '../daemon/threads.ts'
+import type { ErrorAction } from '../daemon/turn-failure.ts'
 import type { MissionSnapshot } from '../tasks/missions.ts'
 import type { TokenUsage } from '../usage.ts'
 

@@ -7,6 +7,7 @@ const MAX_SIDE = 8000
 /** A request with more pictures than this takes only smaller ones. */
 const MANY_IMAGES = 20
 const MAX_SIDE_OF_MANY = 2000
+const DAMAGED = 'Could not process image'
 
 type Source = { type: string; media_type?: string; data: string }
 
@@ -16,7 +17,9 @@ export function* mediaComplaints(blocks: readonly [path: string, block: Provider
   const longest = images.length > MANY_IMAGES ? MAX_SIDE_OF_MANY : MAX_SIDE
   for (const [path, { source }] of images) {
     const complaint = imageComplaint(source as Source, longest)
-    if (complaint) yield `${path}.image.source.base64.data: ${complaint}`
+    // Of a damaged picture the provider does not say which one it is.
+    if (complaint === DAMAGED) yield complaint
+    else if (complaint) yield `${path}.image.source.base64.data: ${complaint}`
   }
 
   const documents = blocks.filter(([, { type }]) => type === 'document')
@@ -47,6 +50,6 @@ function imageComplaint({ data, media_type: claimed }: Source, longest: number):
     if (Math.max(width, height) <= longest) return undefined
     return `At least one of the image dimensions exceed max allowed size: ${longest} pixels`
   } catch {
-    return 'Could not process image'
+    return DAMAGED
   }
 }

@@ -1,5 +1,4 @@
 import type { ProviderBlock } from '../../../src/agentd/contracts.ts'
-import { ModelStreamError } from '../../../src/agentd/model/stream-broker.ts'
 
 /**
  * What the model says in one step: whole content blocks, and functions for what happens meanwhile. The rest of the
@@ -40,7 +39,7 @@ export const stopFor = (reason: string): ProviderBlock => ({ type: 'stop_reason'
 
 /** Ends the stream as a failed request to the provider does. */
 export const fails = (message: string, status?: number) => () => {
-  throw new ModelStreamError(message, status)
+  throw Object.assign(new Error(message), { status })
 }
 
 /**

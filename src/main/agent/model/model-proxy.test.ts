@@ -8,6 +8,7 @@ import {
   startAccountService,
 } from '../../../../tests/harness/provider/account-service.ts'
 import { type Step, say, streamStep } from '../../../../tests/harness/provider/model-script.ts'
+import type { FailureKind } from '../../../shared/daemon/turn-failure.ts'
 import { WORKER_ROUTES } from '../../../shared/model-routes.ts'
 import { AnthropicClient } from './anthropic-client.ts'
 import { ModelProxy, type ModelProxyOptions } from './model-proxy.ts'
@@ -84,21 +85,34 @@ test('every event is relayed, and what it cost is told before the end', async ()
   })
 })
 
-test.each<[string, Step | Answer, object, number]>([
+test.each<[string, Step | Answer, object, FailureKind, number]>([
   [
     'a refusal',
     declines([], { category: 'cyber', explanation: 'No.' }),
     { message: 'refusal:cyber — No.' },
+    'declined',
     1,
   ],
-  ['a refusal without a word', declines([]), { message: 'refusal:unspecified' }, 1],
-  ['a spent allowance', fails(402, 'Spent.'), { message: expect.stringContaining('Spent.'), status: 402 }, 0],
-  ['a cut connection', breaksOff([say('One two')], 2), { message: 'Connection error.' }, 0],
-])('%s ends the stream with a sentence', async (_, answer, expected, paid) => {
+  ['a refusal without a word', declines([]), { message: 'refusal:unspecified' }, 'declined', 1],
+  [
+    'a spent allowance',
+    fails(402, 'Spent.'),
+    { message: expect.stringContaining('Spent.'), status: 402 },
+    'allowance_spent',
+    0,
+  ],
+  [
+    'a cut connection',
+    breaksOff([say('One two')], 2),
+    { message: 'Connection error.' },
+    'connection_lost',
+    0,
+  ],
+])('%s ends the stream with a sentence and its kind', async (_, answer, expected, kind, paid) => {
   const onUsage = vi.fn()
   const { ask, last } = connect({ onUsage })
   service.model(answer)
-  expect(await last(await ask())).toEqual({ method: 'model/stream/error', ...expected })
+  expect(await last(await ask())).toEqual({ method: 'model/stream/error', ...expected, failure: { kind } })
   expect(onUsage).toHaveBeenCalledTimes(paid)
 })
 
@@ -109,7 +123,10 @@ test('a usage that cannot be stored fails the stream', async () => {
     },
   })
   service.model([say('Hi.')])
-  expect(await last(await ask())).toEqual({ method: 'model/stream/error', message: 'The disk is full.' })
+  expect(await last(await ask())).toMatchObject({
+    method: 'model/stream/error',
+    message: 'The disk is full.',
+  })
 })
 
 test('four streams run, the others follow in order, and whoever is stopped leaves the line', async () => {
@@ -251,9 +268,9 @@ test('a request that waits for others is refused when these have spent the rest'
   const waiting = await ask('leader')
   spentMicroUsd = 1.5 * fullCost
   first.letGo()
-  expect(await last(waiting)).toEqual({
+  expect(await last(waiting)).toMatchObject({
     method: 'model/stream/error',
-    message: expect.stringContaining('budget, which leaves too little for another step'),
+    failure: { kind: 'spend_limit' },
   })
   expect(service.asked).toHaveLength(1)
 })

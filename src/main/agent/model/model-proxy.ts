@@ -1,5 +1,6 @@
 import type { HostRequests } from '../../../shared/daemon/methods.ts'
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
+import { turnFailure } from '../../../shared/daemon/turn-failure.ts'
 import { uuidv7 } from '../../../shared/identifiers.ts'
 import { WORKER_ROUTES } from '../../../shared/model-routes.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'
@@ -135,16 +136,19 @@ export class ModelProxy {
   async #serve(streamId: string, stream: Stream, request: OpenRequest): Promise<void> {
     const { notifier } = this.#options
     const relay = (event: object) => notifier.notifyServer('model/stream/event', { streamId, event })
+    const fail = ({ message, status }: { message: string; status?: number }) => {
+      const failure = turnFailure(message, status)
+      notifier.notifyServer('model/stream/error', { streamId, message, status, failure })
+    }
     try {
       const goesOn = await withKeepAlive(this.#waitInLine(request, stream.stop.signal), relay)
       const failure = goesOn
         ? await this.#run(stream, this.#budgets.affordableBody(request), relay)
         : { message: INTERRUPTED }
-      if (failure) notifier.notifyServer('model/stream/error', { streamId, ...failure })
+      if (failure) fail(failure)
       else notifier.notifyServer('model/stream/end', { streamId })
     } catch (error) {
-      const message = (error instanceof Error && error.message) || 'the model request failed'
-      notifier.notifyServer('model/stream/error', { streamId, message })
+      fail({ message: (error instanceof Error && error.message) || 'the model request failed' })
     } finally {
       this.#streams.delete(streamId)
       this.#running.delete(request)
@@ -195,10 +199,8 @@ export class ModelProxy {
         return { message: 'no provider key is configured' }
       case 'aborted':
         return { message: INTERRUPTED }
-      case 'error': {
-        const { message, status } = result
-        return { message, ...(status && { status }) }
-      }
+      case 'error':
+        return result
     }
   }
 

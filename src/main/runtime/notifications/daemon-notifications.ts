@@ -2,6 +2,7 @@ import { BRAND } from '../../../shared/brand.ts'
 import type { DaemonNotifications } from '../../../shared/daemon/methods.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { isWorking, type ThreadStatus, type TurnRecord } from '../../../shared/daemon/threads.ts'
+import { providerErrorCopy } from '../../../shared/daemon/turn-failure.ts'
 import type { CrashReport } from '../../agent/agentd-supervisor.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import {
@@ -17,7 +18,7 @@ import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { needsPerson } from '../delegation/task-outcome.ts'
 import type { ModelAccess } from '../model/model-access.ts'
-import { displayTurn, endingCopy } from '../threads/display-turn.ts'
+import { displayTurn } from '../threads/display-turn.ts'
 import type { ExecutionStreams } from '../threads/execution-streams.ts'
 import { attempt } from '../threads/logging.ts'
 import { persistItem } from '../threads/stored-messages.ts'
@@ -104,10 +105,9 @@ export function bindNotifications(options: NotificationOptions): void {
     if (conversationId) persistItem(db, conversationId, threadId, item)
   }
 
-  function onTurnError(failure: DaemonNotifications['turn/error']): void {
-    const { threadId, turnId, status, code, cause, willRetry } = failure
-    const ending = { error: failure.message, errorStatus: status, errorCode: code, endCause: cause }
-    const { message, action: errorAction } = endingCopy(ending)
+  function onTurnError(ending: DaemonNotifications['turn/error']): void {
+    const { threadId, turnId, cause, willRetry } = ending
+    const { message, action: errorAction } = providerErrorCopy(ending.failure, ending.message)
     threads.setLastError(threadId, cause ? null : message)
     streams.emit(threadId, {
       kind: 'turnError',

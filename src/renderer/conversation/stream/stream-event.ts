@@ -1,5 +1,6 @@
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
-import type { DisplayTurn, ErrorAction, ThreadStatus, TurnEndCause } from '../../../shared/daemon/threads.ts'
+import type { DisplayTurn, ThreadStatus, TurnEndCause } from '../../../shared/daemon/threads.ts'
+import type { ErrorAction } from '../../../shared/daemon/turn-failure.ts'
 import type { ExecutionEvent } from '../../../shared/ipc/execution-events.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import type { TokenUsage } from '../../../shared/usage.ts'

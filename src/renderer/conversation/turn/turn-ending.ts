@@ -1,6 +1,7 @@
 import { stepOutcome } from '../../../shared/daemon/step-outcome.ts'
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
-import type { DisplayTurn, ErrorAction, TurnEndCause } from '../../../shared/daemon/threads.ts'
+import type { DisplayTurn, TurnEndCause } from '../../../shared/daemon/threads.ts'
+import type { ErrorAction } from '../../../shared/daemon/turn-failure.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { isMissionFinished } from '../mission/mission-text.ts'

@@ -1,9 +1,19 @@
 import { expect, test } from 'vitest'
-import { providerErrorCopy } from './provider-error-copy.ts'
+import { providerErrorCopy, turnFailure } from './turn-failure.ts'
 
 test.each<[string, number | undefined, number | undefined, string]>([
-  ['whatever', 500, -32006, 'It stopped at the spend limit you set. Raise the limit to continue.'],
-  ['the spend cap', 500, undefined, 'It stopped at the spend limit you set. Raise the limit to continue.'],
+  [
+    'whatever',
+    500,
+    -32006,
+    'It stopped at the spend limit you set. To go on, start a new task with a higher limit.',
+  ],
+  [
+    'the spend cap',
+    500,
+    undefined,
+    'It stopped at the spend limit you set. To go on, start a new task with a higher limit.',
+  ],
   ['refusal:cyber — no', undefined, undefined, 'Claude declined this one. Try rewording what you asked for.'],
   [
     'no provider key is configured; add one in settings to run a turn',
@@ -57,6 +67,6 @@ test.each<[string, number | undefined, number | undefined, string]>([
   ['the turn was interrupted', undefined, undefined, 'Stopped.'],
   ['Overloaded', 529, undefined, 'Claude had a problem. Try again in a moment.'],
   ['?', undefined, undefined, 'That task could not finish. Try again.'],
-])('%s, status %s, code %s', (text, status, code, message) => {
-  expect(providerErrorCopy(text, status, code).message).toBe(message)
+])('%s, status %s, code %s', (error, errorStatus, errorCode, message) => {
+  expect(providerErrorCopy(turnFailure(error, errorStatus, errorCode), error).message).toBe(message)
 })

@@ -5,6 +5,8 @@ import { PACKAGED_CSP } from './src/main/scheme/content-policy.ts'
 
 export default defineConfig({
   root: 'src/renderer',
+  // Else a PostCSS configuration is looked for in the folders above as well, where a task may write: it would run here.
+  css: { postcss: {} },
   plugins: [react(), tailwindcss(), contentPolicy(), renderBlockingEntry()],
   build: {
     outDir: '../../dist/renderer',

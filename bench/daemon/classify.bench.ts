@@ -17,6 +17,7 @@ const policy = {
   readableRoots: ['/home/p/work'],
   writableRoots: ['/home/p/work'],
   readDenylist: ['/home/p/.ssh'],
+  writeDenylist: ['/home/p/orvo'],
   systemFolders: [],
 }
 

@@ -21,6 +21,7 @@ const confined = () =>
       writableRoots: [workspace],
       readOnly: false,
       readDenylist: [],
+      writeDenylist: [],
       execDenylist: [],
       userDataDir: folder,
       timeoutMs: 10_000,

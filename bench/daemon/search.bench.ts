@@ -8,7 +8,13 @@ import { compare, timed } from '../runner.ts'
 // The packages of this repository: thousands of source files that are there on every machine.
 const cwd = realpathSync('node_modules')
 const PATTERN = 'createServer\\w*Sync'
-const policy = { readableRoots: [cwd], writableRoots: [], readDenylist: [], systemFolders: [] }
+const policy = {
+  readableRoots: [cwd],
+  writableRoots: [],
+  readDenylist: [],
+  writeDenylist: [],
+  systemFolders: [],
+}
 const context = { cwd, policy, guard: new PathGuard(policy) }
 const skipped = [...SKIPPED_DIRECTORIES].flatMap(name => ['-g', `!${name}`])
 

@@ -83,7 +83,13 @@ function patch(lowRiskPatch = true): [ActionClassification, ApprovalDetail] {
     cwd,
     writePaths: paths,
     lowRiskPatch,
-    policy: { readableRoots: [cwd], writableRoots: [cwd], readDenylist: [], systemFolders: [] },
+    policy: {
+      readableRoots: [cwd],
+      writableRoots: [cwd],
+      readDenylist: [],
+      writeDenylist: [],
+      systemFolders: [],
+    },
   })
   const diffStat = { added: 1, removed: 0 }
   const detail: ApprovalDetail = {
@@ -198,7 +204,13 @@ test('a read runs, is refused for good, or has nobody to ask', async () => {
       argvTokens: [path],
       cwd: '/w',
       readPaths: [path],
-      policy: { readableRoots: ['/w'], writableRoots: [], readDenylist: [], systemFolders: ['/w/Library'] },
+      policy: {
+        readableRoots: ['/w'],
+        writableRoots: [],
+        readDenylist: [],
+        writeDenylist: [],
+        systemFolders: ['/w/Library'],
+      },
     })
   expect(await ladder.ask(read('/w/a'))).toEqual(decided('auto', 'read inside a workspace root'))
   expect(await ladder.ask(read('/w/.env'))).toEqual(decided('denied', 'credential-shaped path /w/.env'))
@@ -233,7 +245,13 @@ test('the main process finds the fingerprint in what it is sent', async () => {
     readPaths: [`${cwd}/b`],
     writePaths: [`${cwd}/a`],
   }
-  const policy = { readableRoots: [cwd], writableRoots: [cwd], readDenylist: [], systemFolders: [] }
+  const policy = {
+    readableRoots: [cwd],
+    writableRoots: [cwd],
+    readDenylist: [],
+    writeDenylist: [],
+    systemFolders: [],
+  }
   const sandbox: SandboxDecision = {
     sandboxed: true,
     profile: 'pending',

@@ -7,6 +7,7 @@ const policy = {
   readableRoots: ['/ws'],
   writableRoots: ['/ws'],
   readDenylist: ['/ws/private'],
+  writeDenylist: ['/ws/orvo'],
   systemFolders: ['/ws/Library'],
 }
 
@@ -65,6 +66,12 @@ test('the gravest reason is the one that is told', () => {
     [{}, 'recursive forced delete'],
   ]
   expect(steps.map(([input]) => shell(command, input)[1])).toEqual(steps.map(([, reason]) => reason))
+})
+
+test('a file of our own program is never written, and can be read', () => {
+  const [path, closed] = ['/ws/orvo/src/a.ts', 'No task may change Orvo itself, which runs from /ws/orvo']
+  expect(shell(`touch ${path}`, { writePaths: [path] })).toEqual([3, expect.stringContaining(closed)])
+  expect(shell(`cat ${path}`, { readPaths: [path] })).toEqual([0, 'read inside a workspace root'])
 })
 
 test('a patch is put on rung 1 only inside the automatic-edit envelope', () => {

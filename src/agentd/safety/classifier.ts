@@ -1,4 +1,5 @@
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
+import { whyClosedToWriting } from '../../node/own-program.ts'
 import { contains, isCredentialShaped, looksLikePrivateKey } from '../../node/path-guard/path-guard.ts'
 import type { ActionKind } from '../../shared/daemon/thread-items.ts'
 import type { ActionClassification } from '../contracts.ts'
@@ -9,6 +10,7 @@ export interface ActionPolicy {
   readableRoots: readonly string[]
   writableRoots: readonly string[]
   readDenylist: readonly string[]
+  writeDenylist: readonly string[]
   /** The system's own folders that lie below a root. */
   systemFolders: readonly string[]
 }
@@ -63,6 +65,10 @@ function judge(input: ClassifierInput, facts: Facts): [ActionClassification['run
   if (outsideRootPaths.length > 0) {
     return [3, `reaches outside every workspace root: ${outsideRootPaths.join(', ')}`]
   }
+  const closed = input.policy.writeDenylist.find(folder =>
+    input.writePaths?.some(path => contains(folder, path)),
+  )
+  if (closed !== undefined) return [3, whyClosedToWriting(closed)]
 
   if (input.networkRequested) {
     return [2, 'requests destination-unrestricted outbound network access for this command']

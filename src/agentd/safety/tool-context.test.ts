@@ -45,6 +45,12 @@ test('a workspace that becomes a link is not followed, even in the middle of a c
   await expect(contextOf(workspace)).rejects.toThrow(`The folder ${workspace} was replaced`)
 })
 
+test("a task that was given our own program's folder can only read there", async () => {
+  const { cwd, guard } = await contextOf(resolve(import.meta.dirname, '../../..'))
+  expect(await guard.validate('README.md', cwd, 'read')).toMatchObject({ ok: true })
+  expect(await guard.validate('dist/main/index.js', cwd, 'write')).toMatchObject({ code: 'write_denied' })
+})
+
 test.each([
   ['', 'Library/Notes/a.txt', 2],
   ['', 'Documents/Library/a.txt', 0],

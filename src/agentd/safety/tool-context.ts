@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { homeFolder } from '../../node/home-folder.ts'
+import { OWN_PROGRAM } from '../../node/own-program.ts'
 import { contains, PathGuard, resolveExistingAncestor } from '../../node/path-guard/path-guard.ts'
 import { lookUpDenylist } from '../../node/path-guard/protected-paths.ts'
 import { whyReplaced } from '../../node/replaced-folder.ts'
@@ -29,6 +30,7 @@ export async function toolContext({ config }: Pick<ThreadState, 'config'>): Prom
     readableRoots,
     writableRoots,
     readDenylist: await realPaths(denied),
+    writeDenylist: OWN_PROGRAM,
     // A workspace that itself lies in one, on an external disk or in a synchronised folder, holds the person's files.
     systemFolders: systemFolders.filter(folder =>
       readableRoots.some(root => root !== folder && contains(root, folder)),

@@ -63,6 +63,7 @@ const reachOf = (folder: string) => ({
   writableRoots: [folder],
   readOnly: false,
   readDenylist: [join(workspace, 'app/state/closed')],
+  writeDenylist: [join(workspace, 'own/orvo')],
   execDenylist: [],
   userDataDir: join(workspace, 'ud'),
   allowUnrestrictedNetwork: false,
@@ -211,6 +212,27 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     const result = await run(command, { cwd: project, writableRoots: [project], timeoutMs: 60_000 })
     expect(result).toMatchObject({ stdoutTail: 'dep\n', stderrTail: '' })
   })
+
+  test.each([0, 100])(
+    'what may only be read stays as it is, also beside %i credentials',
+    async credentials => {
+      const [folder, program] = [join(workspace, 'own'), join(workspace, 'own/orvo')]
+      mkdirSync(join(program, 'dist'), { recursive: true })
+      writeFileSync(join(program, 'dist/a'), 'before\n')
+      for (let key = 0; key < credentials; key++) writeFileSync(join(folder, `${key}.pem`), '')
+      onTestFinished(() => rmSync(folder, { recursive: true }))
+      const attempts = 'echo x > dist/a; echo x > dist/b; rm -rf dist; cat dist/a'
+      const fromInside = await run(attempts, { cwd: program, writableRoots: [program] })
+      const fromAbove = await run(`mv own moved; echo x > own/c; cd own/orvo; ${attempts}`)
+      for (const { stdoutTail, stderrTail } of [fromInside, fromAbove]) {
+        expect(stdoutTail).toBe('before\n')
+        expect(stderrTail.match(/Read-only file system/g)).toHaveLength(3)
+      }
+      expect(fromAbove.stderrTail).toContain("cannot move 'own'")
+      expect(readdirSync(program, { recursive: true })).toEqual(['dist', 'dist/a'])
+      expect(existsSync(join(folder, 'c'))).toBe(true)
+    },
+  )
 
   test('thousands of credentials are hidden as well as a few', async () => {
     const keys = mkdtempSync(join(workspace, 'keys #\\\n'))
@@ -395,6 +417,7 @@ test('what a command leaves behind is removed, and a failure to record it stops 
         ...request,
         threadId: 'thread',
         readDenylist: [],
+        writeDenylist: [],
         execDenylist: [],
         userDataDir: runtime,
         timeoutMs: 5000,

@@ -2,6 +2,7 @@ import { closeSync, constants, existsSync, fstatSync, lstatSync, openSync, readF
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { promisify } from 'node:util'
+import { whyClosedToWriting } from '../own-program.ts'
 import { inFolder } from './in-folder.ts'
 import { CREDENTIAL_FILE_PATTERNS, DEFERRED_EXECUTION_PATTERNS, dedupe } from './protected-paths.ts'
 
@@ -11,6 +12,8 @@ export interface PathPolicy {
   writableRoots: readonly string[]
   /** Closed to writes as well. */
   readDenylist: readonly string[]
+  /** Closed to writes alone. */
+  writeDenylist?: readonly string[]
 }
 
 export type PathAccess = 'read' | 'write'
@@ -21,6 +24,7 @@ export type PathRefusal =
   | 'read_denied'
   | 'outside_readable_roots'
   | 'outside_writable_roots'
+  | 'write_denied'
   | 'symlink'
   | 'not_a_regular_file'
   | 'moved_under_us'
@@ -91,6 +95,8 @@ export class PathGuard {
     if (access === 'write' && !this.#policy.writableRoots.some(isInside)) {
       return refuse('outside_writable_roots', 'write target is outside every writable root')
     }
+    const closed = access === 'write' ? this.#policy.writeDenylist.find(isInside) : undefined
+    if (closed !== undefined) return refuse('write_denied', whyClosedToWriting(closed))
     return { ok: true, path, deferredExecution: isDeferredExecution(path) }
   }
 
@@ -170,6 +176,7 @@ function normalizePolicy(policy: PathPolicy): Required<PathPolicy> {
     readableRoots: absolute(policy.readableRoots ?? policy.writableRoots),
     writableRoots: absolute(policy.writableRoots),
     readDenylist: absolute(policy.readDenylist),
+    writeDenylist: absolute(policy.writeDenylist ?? []),
   }
 }
 

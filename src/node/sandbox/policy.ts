@@ -16,6 +16,8 @@ export interface Reach {
   /** Folders that are only to be read. Writable ones may lie in them. */
   readableRoots?: readonly string[]
   readDenylist: readonly string[]
+  /** What may be read and not written, wherever it lies. */
+  writeDenylist: readonly string[]
   execDenylist: readonly string[]
   userDataDir: string
   /** Only for a command whose network request the person approved. */

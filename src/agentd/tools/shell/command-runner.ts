@@ -1,3 +1,5 @@
+import { basename } from 'node:path'
+import { OWN_PROGRAM, whyClosedToWriting } from '../../../node/own-program.ts'
 import type { ProcessGroupRegistry } from '../../../node/process-groups.ts'
 import { SandboxUnavailableError } from '../../../node/sandbox/confinement.ts'
 import type { SandboxConfig } from '../../../shared/daemon/threads.ts'
@@ -45,12 +47,18 @@ export function commandRunner(processRegistry: ProcessGroupRegistry): RunCommand
     count(threadId, 1)
     try {
       const { writableRoots, readDenylist, execDenylist, userDataDir } = sandbox
-      const limits = { writableRoots, readDenylist, execDenylist, userDataDir }
+      const limits = {
+        writableRoots,
+        readDenylist,
+        writeDenylist: OWN_PROGRAM,
+        execDenylist,
+        userDataDir,
+      }
       // The ladder has let this very command through, its request for the network included.
       const allowUnrestrictedNetwork = prepared.wantsNetwork
       const request = { ...prepared, ...run, ...limits, threadId, allowUnrestrictedNetwork }
       const spawn = await spawnSandboxed(request, processRegistry)
-      return { success: spawn.exitCode === 0, text: renderResult(spawn), spawn }
+      return { success: spawn.exitCode === 0, text: renderResult(spawn, prepared), spawn }
     } catch (error) {
       return { success: false, text: whyNothingRan(error) }
     } finally {
@@ -70,11 +78,13 @@ function whyNothingRan(error: unknown): string {
 }
 
 /** What the model reads of a command that ran. */
-function renderResult(result: SpawnResult): string {
+function renderResult(result: SpawnResult, command: PreparedCommand): string {
   const { timedOut, interrupted, exitCode, stdoutTail, stderrTail, violations } = result
   const lines = [`exit code: ${exitCode ?? 'killed'}`]
   if (interrupted) lines.unshift('The command was stopped because the run was interrupted.')
   if (timedOut) lines.unshift('The command was stopped because it exceeded its time limit.')
+  const closed = exitCode === 0 ? undefined : closedFolder(result, command)
+  if (closed !== undefined) lines.unshift(`${whyClosedToWriting(closed)}.`)
   if (stdoutTail) lines.push('stdout:', stdoutTail)
   if (stderrTail) lines.push('stderr:', stderrTail)
   if (violations.length > 0) {
@@ -86,4 +96,17 @@ function renderResult(result: SpawnResult): string {
     )
   }
   return lines.join('\n')
+}
+
+/** What programs say of a write that was refused, on Linux and on a Mac. */
+const WRITE_REFUSED = /EROFS|Read-only file system|EPERM|Operation not permitted/i
+
+/** The folder in which a command seems to have failed because no task may write there, which it does not know. */
+function closedFolder(
+  { stdoutTail, stderrTail }: SpawnResult,
+  { command, cwd }: PreparedCommand,
+): string | undefined {
+  const printed = `${stdoutTail}\n${stderrTail}`
+  if (!WRITE_REFUSED.test(printed)) return undefined
+  return OWN_PROGRAM.find(folder => [cwd, command, printed].some(text => text.includes(basename(folder))))
 }

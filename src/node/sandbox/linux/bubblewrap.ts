@@ -21,16 +21,22 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   const identities = folders.map(identityOf)
   const workspace = folders.map(toBytePath)
   const gitSettings = join(policy.tmpDir, 'gitconfig')
-  const [credentials, denied, system] = await Promise.all([
+  const [credentials, denied, closed, system] = await Promise.all([
     policy.program === 'git' ? [] : findCredentials(workspace, signal),
     hiddenTrees(policy, workspace),
+    locateAll(policy.writeDenylist),
     systemFolders(),
     writeFile(gitSettings, GIT_SETTINGS),
   ])
   const masking = await maskingOf([...credentials, ...denied], policy.tmpDir)
+  const roots = writableRoots.map(toBytePath)
+  const writable = policy.readOnly
+    ? []
+    : roots.filter(root => !closed.some(({ path }) => contains(path, root)))
+  const onlyToRead = [...readableRoots.map(toBytePath), ...roots.filter(root => !writable.includes(root))]
   const pinned = foldersToPin(
-    writableRoots.map(toBytePath),
-    denied.map(({ path }) => path),
+    writable,
+    [...denied, ...closed].map(({ path }) => path),
   )
   const options = [
     ...ISOLATION,
@@ -38,11 +44,15 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ...(policy.allowUnrestrictedNetwork ? ['--share-net', ...readable('/etc/resolv.conf')] : []),
     ...system,
     ...['--ro-bind', toBytePath(gitSettings), '/etc/gitconfig'],
-    ...readableRoots.map(toBytePath).flatMap(path => ['--ro-bind', path, path]),
-    ...writableRoots.map(toBytePath).flatMap(path => [policy.readOnly ? '--ro-bind' : '--bind', path, path]),
+    ...onlyToRead.flatMap(path => ['--ro-bind', path, path]),
+    ...writable.flatMap(path => ['--bind', path, path]),
     ...['--bind', toBytePath(policy.tmpDir), toBytePath(policy.tmpDir)],
     // A folder that something is mounted on cannot be renamed.
-    ...(policy.readOnly ? [] : pinned.flatMap(path => ['--bind', path, path])),
+    ...pinned.flatMap(path => ['--bind', path, path]),
+    // After those, which would cover it: a mount shows the folder as it is outside.
+    ...closed
+      .filter(({ path }) => writable.some(root => contains(root, path)))
+      .flatMap(({ path }) => ['--ro-bind', path, path]),
     ...masking.options,
     // Without it a write outside the workspace would seem to succeed and be lost.
     ...['--remount-ro', '/'],
@@ -160,13 +170,15 @@ function onlyIn(folders: readonly string[], identities: readonly string[]): stri
   return ['/bin/sh', '-c', script, identities.join('\n'), ...folders]
 }
 
+const locateAll = async (paths: readonly string[]): Promise<Hidden[]> =>
+  (await Promise.all(paths.map(path => locate(toBytePath(path))))).filter(found => found !== undefined)
+
 /** The denied trees and programs that the command would see. */
 async function hiddenTrees(policy: ProfileInput, workspace: readonly string[]): Promise<Hidden[]> {
-  const named = [...deniedPaths(policy), ...deniedPrograms(policy)].map(toBytePath)
-  const existing = (await Promise.all(named.map(locate))).filter(found => found !== undefined)
-  const closed = workspace.find(folder => existing.some(({ path }) => contains(path, folder)))
+  const hidden = await locateAll([...deniedPaths(policy), ...deniedPrograms(policy)])
+  const closed = workspace.find(folder => hidden.some(({ path }) => contains(path, folder)))
   if (closed !== undefined) {
     throw new Error(`Commands cannot run in ${fromBytePath(closed)}: it is closed to them.`)
   }
-  return existing.filter(({ path }) => ['/usr', ...workspace].some(folder => contains(folder, path)))
+  return hidden.filter(({ path }) => ['/usr', ...workspace].some(folder => contains(folder, path)))
 }

@@ -108,6 +108,7 @@ export function compileSbpl(input: ProfileInput): string {
   const workspace = [input.cwd, ...input.writableRoots]
   const writable = input.readOnly ? [input.tmpDir] : [input.cwd, input.tmpDir, ...input.writableRoots]
   const denied = deniedPaths(input)
+  const closed = [...denied, ...input.writeDenylist]
   const developer = input.developerFolder && readableWith(input.developerFolder)
   const readable = [
     ...(developer && !READABLE_SYSTEM_FOLDERS.some(folder => contains(folder, developer)) ? [developer] : []),
@@ -154,7 +155,8 @@ export function compileSbpl(input: ProfileInput): string {
     ...denied.map(path => `(deny file-read* file-write* (subpath ${lit(path)}))`),
     // That they exist is no secret, and where it cannot be told "ls -la" of the folder around them fails.
     ...denied.map(path => `(allow file-read-metadata (literal ${lit(path)}))`),
-    ...foldersToPin(workspace, denied).map(path => `(deny file-write-unlink (literal ${lit(path)}))`),
+    ...input.writeDenylist.map(path => `(deny file-write* (subpath ${lit(path)}))`),
+    ...foldersToPin(workspace, closed).map(path => `(deny file-write-unlink (literal ${lit(path)}))`),
     ...(input.program === 'git' ? [] : CREDENTIAL_FILE_REGEXES).map(closeFiles),
     ...deniedPrograms(input).map(path => `(deny process-exec* (literal ${lit(path)}))`),
 

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { access, constants, mkdir, readdir, readFile, rm } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { childEnvironment } from '../../../node/child-environment.ts'
+import { bundleOf, updateBeside } from '../../../node/own-program.ts'
 import { signalGroup } from '../../../node/process-groups.ts'
 import { refuseOtherNode } from '../../../node/refuse-other-node.ts'
 import { syncDirectory } from '../../../node/replace-file.ts'
@@ -18,7 +19,7 @@ export interface Installation {
 }
 
 export function installationOf(code: string): Installation {
-  const folder = /^.+?\.app(?=\/)/.exec(code)?.[0] ?? code
+  const folder = bundleOf(code)
   return { folder, code: relative(folder, code) }
 }
 
@@ -56,7 +57,7 @@ export async function replaceAtExit(installation: Installation, successor: Succe
   const { folder, code } = installation
   await access(folder, constants.W_OK)
   // Unpacked beside the application, because a rename is atomic only within one file system.
-  const work = join(dirname(folder), `.${basename(folder)}.update`)
+  const work = updateBeside(folder)
   const clear = () => rm(work, { recursive: true, force: true })
   await clear()
   await mkdir(work)

@@ -1,3 +1,5 @@
+import { OWN_PROGRAM, whyClosedToWriting } from '../../../../node/own-program.ts'
+import { contains } from '../../../../node/path-guard/path-guard.ts'
 import { errMessage } from '../../../../shared/err-message.ts'
 import { uuidv7 } from '../../../../shared/identifiers.ts'
 import { getConversation } from '../../../db/index.ts'
@@ -89,6 +91,8 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
     await granted(call, repository.repositoryRoot)
     // A folder can name any other as the place of its git data.
     await granted(call, repository.commonGitDir)
+    const closed = OWN_PROGRAM.find(folder => contains(folder, repository.commonGitDir))
+    if (closed !== undefined) throw new Error(whyClosedToWriting(closed))
     const baseRef = optionalRawString(call.args, 'base_ref')
     return isolatedTasks.fork(repository, { ownerThreadId: call.threadId, childId, baseRef })
   }

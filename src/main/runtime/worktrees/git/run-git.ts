@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { OWN_PROGRAM } from '../../../../node/own-program.ts'
 import { policyOf } from '../../../../node/sandbox/policy.ts'
 import { sandboxedProgram } from '../../../../node/sandbox/sandboxed-program.ts'
 import { withScratchFolder } from '../../../../node/sandbox/scratch-folder.ts'
@@ -58,6 +59,7 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
       readOnly: false,
       ...folders,
       readDenylist: [],
+      writeDenylist: OWN_PROGRAM,
       execDenylist: [],
       userDataDir: '',
       allowUnrestrictedNetwork: false,

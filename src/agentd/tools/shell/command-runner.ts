@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { OWN_PROGRAM, whyClosedToWriting } from '../../../node/own-program.ts'
+import { contains } from '../../../node/path-guard/path-guard.ts'
 import type { ProcessGroupRegistry } from '../../../node/process-groups.ts'
 import { SandboxUnavailableError } from '../../../node/sandbox/confinement.ts'
 import type { SandboxConfig } from '../../../shared/daemon/threads.ts'
@@ -108,5 +109,6 @@ function closedFolder(
 ): string | undefined {
   const printed = `${stdoutTail}\n${stderrTail}`
   if (!WRITE_REFUSED.test(printed)) return undefined
-  return OWN_PROGRAM.find(folder => [cwd, command, printed].some(text => text.includes(basename(folder))))
+  const isNamed = (folder: string) => `${command}\n${printed}`.includes(basename(folder))
+  return OWN_PROGRAM.find(folder => contains(folder, cwd) || (contains(cwd, folder) && isNamed(folder)))
 }

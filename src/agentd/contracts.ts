@@ -101,6 +101,8 @@ export interface ToolUse {
   id: string
   name: string
   input: unknown
+  /** The answer reached its limit within this call, so a part of the input is missing. */
+  isCutOff?: boolean
 }
 
 /** What every tool gives back; a failed tool is a result, only a cancellation is thrown. */

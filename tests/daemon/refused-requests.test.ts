@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { MessagePart } from '../../src/shared/tasks/message-parts.ts'
@@ -166,3 +166,16 @@ test.each<[string, Step, string, RegExp]>([
     expect(await host.run(threadId, 'Go on.')).toMatchObject({ status: 'completed' })
   },
 )
+
+test('a tool call that is cut off does not run, and the model hears that it was too long', async () => {
+  const { host, threadId } = await start()
+  const touch = (name: string) => call('shell_command', { cmd: `touch ${name}` })
+  host.model([touch('a.txt'), touch('b.txt'), stopFor('max_tokens')], [say('In parts, then.')])
+  await host.run(threadId, 'Make two files.')
+  expect(readdirSync(host.workspace)).toEqual(['a.txt'])
+  expect(host.history()?.at(-1)).toEqual([
+    'user',
+    'tool_result',
+    expect.stringMatching(/^failed: This call was cut off/),
+  ])
+})

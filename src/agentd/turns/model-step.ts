@@ -77,9 +77,12 @@ export async function modelStep(
   await streams.consume(streamId, event => answer.accept(event), { signal })
   if (answer.providerError) throw new Error(answer.providerError.message)
   const { content, stopReason, usage } = answer.finish()
-  const toolUses = StreamConsumer.toolUses({ content })
-  const cut = toolUses.length === 0 && CUT_SHORT.get(stopReason ?? '')
-  if (cut) tell(paragraphAfter(message.text) + cut)
+  const cut = CUT_SHORT.get(stopReason ?? '')
+  const toolUses = StreamConsumer.toolUses({ content }).map(use => ({
+    ...use,
+    isCutOff: cut !== undefined && use.id === content.at(-1)?.id,
+  }))
+  if (cut && toolUses.length === 0) tell(paragraphAfter(message.text) + cut)
 
   state.thread = { ...state.thread, usage: addUsage(state.thread.usage, usage), updatedAt: now() }
   store.publish(threadId, 'thread/tokenUsage/updated', { threadId, usage: state.thread.usage })

@@ -24,6 +24,11 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
       const text = `The turn reached its ${AGENT_LOOP_LIMITS.toolCalls}-tool safety limit.`
       return { success: false, text }
     }
+    if (use.isCutOff) {
+      const text =
+        'This call was cut off because your answer had become too long, so it did not run. Do not repeat it as it is: do the work in several smaller calls.'
+      return { success: false, text }
+    }
     return executeTool({ state, turn, use, signal, timeLeft })
   }
 

@@ -69,6 +69,8 @@ export async function* streamStep(step: Step): AsyncGenerator<object> {
     type: 'message_start',
     message: { id: 'msg', model: 'scripted', role: 'assistant', content: [], usage },
   }
+  const reason = stopReason(step)
+  const last = step.findLast(part => typeof part !== 'function' && part.type !== 'stop_reason')
   let index = 0
   for (const part of step) {
     if (typeof part === 'function') {
@@ -76,18 +78,19 @@ export async function* streamStep(step: Step): AsyncGenerator<object> {
       continue
     }
     if (part.type === 'stop_reason') continue
-    const { start, deltas } = inPieces(part)
+    const { start, deltas } = inPieces(part, reason === 'max_tokens' && part === last)
     yield { type: 'content_block_start', index, content_block: start }
     for (const delta of deltas) yield { type: 'content_block_delta', index, delta }
     yield { type: 'content_block_stop', index }
     index++
   }
-  const delta = { stop_reason: stopReason(step) }
+  const delta = { stop_reason: reason }
   yield { type: 'message_delta', delta, usage: { output_tokens: 50 } }
   yield { type: 'message_stop' }
 }
 
-function inPieces(block: ProviderBlock): { start: object; deltas: object[] } {
+/** A tool call that is cut off ends in the middle of its input. */
+function inPieces(block: ProviderBlock, isCutOff: boolean): { start: object; deltas: object[] } {
   switch (block.type) {
     case 'text': {
       const words = String(block.text).match(/\S*\s*/g) ?? []
@@ -119,7 +122,12 @@ function inPieces(block: ProviderBlock): { start: object; deltas: object[] } {
     case 'server_tool_use':
       return {
         start: { ...block, input: {} },
-        deltas: [{ type: 'input_json_delta', partial_json: JSON.stringify(block.input) }],
+        deltas: [
+          {
+            type: 'input_json_delta',
+            partial_json: JSON.stringify(block.input).slice(0, isCutOff ? -1 : undefined),
+          },
+        ],
       }
     default:
       return { start: block, deltas: [] }

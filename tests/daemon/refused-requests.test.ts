@@ -84,18 +84,6 @@ test('a refused request that is tried again goes out without what may have been 
   ])
 })
 
-test('a request with two files that the provider refuses one by one goes through at the second "Try again"', async () => {
-  const { host, threadId } = await start()
-  const refuses = (at: string) => [fails(`400 ${at}.pdf.source.base64.data: The PDF is not valid.`, 400)]
-  host.model(refuses('messages.2.content.0'), refuses('messages.2.content.1'), [say('Yes.')])
-  let { id: turnId } = await host.run(threadId, '', { input: ['one.pdf', 'two.pdf'].map(file) })
-  for (const clientMessageId of ['second', 'third']) {
-    const { turn } = await host.client.request('turn/continue', { threadId, turnId, clientMessageId })
-    turnId = (await host.ended(turn)).id
-  }
-  expect(host.history()?.flat()).not.toContain('ostrel_artifact')
-})
-
 test('for want of credit no file is blamed', async () => {
   const { host, threadId } = await start()
   host.model([fails('400 Your credit balance is too low to access the API.', 400)], [say('I see.')])

@@ -21,9 +21,9 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
 }
 
 /**
- * Leaves out what may have made the provider refuse a turn's last request: the file that it named, or else all files, or all
- * pictures, that the request added. If it added none, but the fault lies in a block or in files, all earlier files go. All
- * thoughts go as well: one is refused when something before it has changed.
+ * Leaves out what may have made the provider refuse a turn's last request. Of the files that this request added, it is the
+ * one that the provider named, or else all, or all pictures. If it added none, but the fault lies in a block or in files, it is
+ * all earlier files. All thoughts go as well: one is refused when something before it has changed.
  */
 function withoutFault(
   before: readonly ProviderMessage[],
@@ -37,8 +37,8 @@ function withoutFault(
     .slice(answered)
     .flatMap(({ content }) => content.filter(block => filesIn(block).some(isSuspect)))
   const named = at && repairHistory(sent)[at.message]?.content[at.block]
-  const suspects = named && filesIn(named).length > 0 ? [named] : added
-  const isOlder = suspects.length === 0 && (at !== undefined || FILE_FAULTS.includes(kind))
+  const suspects = named && added.includes(named) ? [named] : added
+  const isOlder = added.length === 0 && (at !== undefined || FILE_FAULTS.includes(kind))
   return sent.map(message => ({
     ...message,
     content: message.content

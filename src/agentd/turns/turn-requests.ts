@@ -81,11 +81,9 @@ export function turnRequests(
       const previous = latestTurn(state, turnId)
       const message = userMessage(uuidv7(), wordsOf(state, previous.id), clientMessageId)
       const { continues = [] } = previous
-      // An attempt that was refused stays: from it the thread knows what to leave out of the next request. Without the place
-      // of the fault, later ones tell no more than the first.
+      // The first attempt that was refused stays: from it the thread knows what to leave out of the next request.
       const attempts = [...continues, previous.id].flatMap(id => state.turns.get(id) ?? [])
-      const isNeeded = previous.failure?.at !== undefined || attempts.find(isRefused) === previous
-      const isReplaced = isBare(state, previous.id) && !isNeeded
+      const isReplaced = isBare(state, previous.id) && attempts.find(isRefused) !== previous
       const past: Past = isReplaced
         ? { continues, leftovers: rewindThread(store, state, [previous.id]) }
         : { continues: [...continues, previous.id] }

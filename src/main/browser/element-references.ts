@@ -8,6 +8,8 @@ const MAX_DESCRIPTION_CHARS = 500
 /** The element behind a reference. Its description is what an approval card calls it. */
 export interface ReferencedElement extends ElementLocator {
   description: string
+  /** What the person has to approve each time: "click", and the names of keys. */
+  consequential: string[]
 }
 
 /**
@@ -28,13 +30,18 @@ export class ElementReferenceStore {
   }
 
   /** Returns the reference for one more element. */
-  add(tabId: string, revision: number, { selector, signature, tag, role, name, text }: RawElement): string {
+  add(tabId: string, revision: number, raw: RawElement): string {
+    const { selector, signature, tag, role, name, text, consequential } = raw
     const ref = `el_${randomUUID()}`
     const description = [role || tag, name || text]
       .filter(Boolean)
       .join(' — ')
       .slice(0, MAX_DESCRIPTION_CHARS)
-    this.#references.set(ref, { tabId, revision, element: { selector, signature, description } })
+    this.#references.set(ref, {
+      tabId,
+      revision,
+      element: { selector, signature, description, consequential },
+    })
     return ref
   }
 

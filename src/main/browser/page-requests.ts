@@ -28,6 +28,8 @@ export interface RawElement {
   name: string
   text: string
   disabled: boolean
+  /** What the person has to approve each time: "click", and the names of keys. */
+  consequential: string[]
 }
 
 export type InteractionAnswer =

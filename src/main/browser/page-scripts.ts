@@ -34,4 +34,5 @@ const TEXT_MEMBERS = ['selector', 'signature', 'tag', 'name', 'text']
 const isRawElement = (entry: unknown): entry is RawElement =>
   isRecord(entry) &&
   typeof entry.disabled === 'boolean' &&
+  Array.isArray(entry.consequential) &&
   TEXT_MEMBERS.every(name => typeof entry[name] === 'string')

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { Page, View } from '../../platform/contract.ts'
 import type { BrowserTabState, BrowserTarget } from '../../shared/browser.ts'
-import type { ElementReferenceStore } from './element-references.ts'
+import type { ElementReferenceStore, ReferencedElement } from './element-references.ts'
 import { BrowserStaleElementError } from './errors.ts'
 import { loadFavicon } from './favicon.ts'
-import type { ElementLocator } from './page-requests.ts'
 import { isAllowedBrowserUrl, validateSelector } from './policy.ts'
 
 export interface TabOptions {
@@ -67,10 +66,14 @@ export class Tab {
     }
   }
 
-  /** The description is what an approval card calls the element. */
-  resolveTarget(target: BrowserTarget): ElementLocator & { description: string } {
+  resolveTarget(target: BrowserTarget): ReferencedElement {
     if ('ref' in target) return this.#options.references.resolve(target.ref, this.id, this.revision)
-    return { selector: validateSelector(target.selector), signature: null, description: target.selector }
+    return {
+      selector: validateSelector(target.selector),
+      signature: null,
+      description: target.selector,
+      consequential: [],
+    }
   }
 
   /** For a target that the page no longer has: forgets it, and returns the error to throw. */

@@ -251,6 +251,7 @@ const fill = {
   action: 'fill',
   origin: 'https://a.example',
   tabId: 'tab',
+  allowTaskGrant: true,
   inputSummary: 'input — City\nExact action: {"kind":"fill","value":"Rome"}',
 }
 type Ask = (bridge: ApprovalBridge) => Promise<unknown>

@@ -21,6 +21,8 @@ export interface BrowserApprovalRequest extends ApprovalRequestBase {
   action: string
   origin: string
   tabId: string
+  /** False for what orders, pays, sends, publishes or deletes, as far as the page tells. */
+  allowTaskGrant: boolean
   inputSummary: string
 }
 

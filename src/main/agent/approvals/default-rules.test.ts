@@ -19,8 +19,8 @@ function command(line: string, { sandboxed = true, network = false } = {}) {
 }
 const connector = (connectorId: string, operation: string, allowTaskGrant = true) =>
   connectorAction({ ...from, connectorId, operation, allowTaskGrant, inputSummary: '{}' })
-const browser = (action: string, origin: string) =>
-  browserAction({ ...from, action, origin, tabId: 'tab', inputSummary: '' })
+const browser = (action: string, origin: string, allowTaskGrant = true) =>
+  browserAction({ ...from, action, origin, tabId: 'tab', allowTaskGrant, inputSummary: '' })
 
 const SANDBOXED = 'commands:sandboxed'
 test.each([
@@ -43,6 +43,7 @@ test.each([
   ['money anywhere in the name', connector('bank', 'createPayment'), 'destructive'],
   ['a name with a hidden character', connector('notion', 'pages\u200e.create'), null],
   ['a click', browser('click', 'https://a.example'), 'browser:https://a.example:click'],
+  ['a click that buys', browser('click', 'https://a.example', false), null],
   ['a click on an unknown page', browser('click', 'unknown origin'), null],
   ['a click on an endless address', browser('click', `https://${'a'.repeat(120)}`), null],
 ])('%s', (_, action, expected) => {

@@ -57,8 +57,9 @@ export function offerTaskGrantByDefault(action: AskableAction, destructive: bool
         label: 'Allow sandboxed commands for the rest of this task',
       }
     case 'browser': {
-      const { origin, action: act } = action
-      if (origin.text === UNKNOWN_ORIGIN || !isGrantable(origin) || !isGrantable(act)) return null
+      const { origin, action: act, allowTaskGrant } = action
+      if (!allowTaskGrant || origin.text === UNKNOWN_ORIGIN || !isGrantable(origin) || !isGrantable(act))
+        return null
       return {
         scope: 'browser',
         key: `browser:${origin.text}:${act.text}`,

@@ -55,6 +55,7 @@ export const browserAction = (request: BrowserApprovalRequest): AskableAction =>
   action: escapeForDisplay(request.action),
   origin: escapeForDisplay(request.origin),
   tabId: escapeForDisplay(request.tabId),
+  allowTaskGrant: request.allowTaskGrant,
   inputSummary: asTwoLines(request.inputSummary),
 })
 

@@ -16,6 +16,8 @@ export interface BrowserMutationRequest {
   origin: string | null
   /** The element in words, for the approval card. */
   targetSummary: string
+  /** False for what orders, pays, sends, publishes or deletes. */
+  allowTaskGrant: boolean
 }
 
 /** Resolves to whether the person approved, or to "hold" when their answer is put off. */
@@ -35,14 +37,16 @@ export async function approveMutation(
   const target = action.target ?? (await focusedElement(browser, tab))
   const { revision } = tab
   const { url } = tab.page
+  // Throws for a stale reference, so that nobody is asked about an element that is gone.
+  const { description, consequential } = tab.resolveTarget(target)
   const answer = await authorize({
     taskId: browser.taskId,
     tabId: tab.id,
     actor: 'agent',
     action,
     origin: browserOrigin(url),
-    // Throws for a stale reference, so that nobody is asked about an element that is gone.
-    targetSummary: tab.resolveTarget(target).description,
+    targetSummary: description,
+    allowTaskGrant: !consequential.includes(action.kind === 'press' ? action.key : action.kind),
   })
   assertActor()
   if (answer === 'hold') throw new BrowserServiceError('MUTATION_APPROVAL_HELD', HELD_EFFECT_RESULT, 'held')

@@ -1,7 +1,7 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
-import { find, renderedText, treeOf } from './components.ts'
-
-const MAX_ATTRIBUTE_CHARS = 200
+import { find, treeOf } from './components.ts'
+import { consequentialUses } from './consequences.ts'
+import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './words.ts'
 
 /**
  * What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. The
@@ -20,65 +20,22 @@ export function describe(element: Element): Omit<RawElement, 'selector'> {
     ...['placeholder', 'title', 'name'].map(attribute),
   ]
   const name = clean(labels.find(Boolean) ?? text, 160)
+  const consequential = consequentialUses(element)
   const signature = JSON.stringify([
     performance.timeOrigin,
     location.origin,
     tag,
     ...['role', 'id', 'name', 'type'].map(attribute),
     name.slice(0, 80),
+    consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)
-  return { signature, tag, role, name, text, disabled: isDisabled(element) }
+  return { signature, tag, role, name, text, disabled: isDisabled(element), consequential }
 }
 
 /** Tells a choice from a text, and in which form a date is wanted. */
 const fieldTypeOf = (element: Element): string | null =>
   element instanceof HTMLInputElement && element.type !== 'text' ? element.type : null
-
-/** What stands beside a field: often all that tells one choice from another. */
-function labelOf(element: Element): string {
-  const ids = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/)
-  const named = ids.flatMap(id => treeOf(element).getElementById(id) ?? [])
-  const { labels } = element as HTMLInputElement
-  const [label] = labels instanceof NodeList ? labels : []
-  return clean((named.length > 0 ? named : label ? [label] : []).map(wordsOf).join(' '), MAX_ATTRIBUTE_CHARS)
-}
-
-/** Without those of fields within, which may have been typed. */
-function wordsOf(label: Element): string {
-  const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT)
-  let words = ''
-  while (texts.nextNode()) {
-    const { parentElement, textContent } = texts.currentNode
-    if (!parentElement?.closest('select, textarea, [contenteditable], script, style')) words += textContent
-  }
-  return words
-}
-
-/** What a person reads on a button that is an input. */
-function captionOf(element: Element): string {
-  if (!(element instanceof HTMLInputElement)) return ''
-  const { type, value } = element
-  if (type === 'submit') return value || 'Submit'
-  if (type === 'reset') return value || 'Reset'
-  return type === 'button' ? value : ''
-}
-
-function textOf(element: Element): string {
-  if (element instanceof HTMLTextAreaElement || isEditor(element) || isWholePage(element)) return ''
-  const rendered = element instanceof HTMLElement ? renderedText(element) : ''
-  // The text content of a text area is its value, or was when the page loaded.
-  return rendered || (element.querySelector('textarea') ? '' : (element.textContent ?? ''))
-}
-
-const clean = (text: string, size: number) => text.replace(/\s+/g, ' ').trim().slice(0, size)
-
-/** The outermost element of a text that can be edited in place. */
-const isEditor = (element: Element): boolean =>
-  element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable
-
-/** Has the focus when nothing else does. */
-const isWholePage = (element: Element): boolean => element.matches('html, body')
 
 /** Whether a key would reach it: also by something within it, such as the field in a list of choices. */
 export function hasFocus(element: Element): boolean {

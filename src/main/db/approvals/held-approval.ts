@@ -79,7 +79,7 @@ export function fromStoredCard({ presented }: z.infer<typeof heldEffectPayloadSc
   const { action } = presented
   return {
     ...presented,
-    action: action.kind === 'connector' ? { ...action, allowTaskGrant: false } : action,
+    action: 'inputSummary' in action ? { ...action, allowTaskGrant: false } : action,
     grantOffer: null,
     held: true,
   }

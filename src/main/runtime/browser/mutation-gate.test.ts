@@ -24,6 +24,7 @@ function gateThatHears(decision: string, status: ThreadStatus) {
       action,
       origin: null,
       targetSummary: 'input — City',
+      allowTaskGrant: true,
     })
   return { noted, authorize, requestBrowserApproval }
 }

@@ -31,7 +31,7 @@ export class MutationGate {
   }
 
   readonly authorizeBrowserMutation = async (request: BrowserMutationRequest): Promise<boolean | 'hold'> => {
-    const { taskId: threadId, tabId, action, targetSummary } = request
+    const { taskId: threadId, tabId, action, targetSummary, allowTaskGrant } = request
     const call = this.#browserMutationCalls.get(action)
     if (!call) return false
     const origin = request.origin ?? UNKNOWN_ORIGIN
@@ -43,6 +43,7 @@ export class MutationGate {
       action: action.kind,
       origin,
       tabId,
+      allowTaskGrant,
       inputSummary: `${targetSummary}\nExact action: ${JSON.stringify(action)}`,
     })
     if (decision === 'hold') return 'hold'

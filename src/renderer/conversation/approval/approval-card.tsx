@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react'
 import { useId, useState } from 'react'
 import { BRAND } from '../../../shared/brand.ts'
 import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
-import { approvalCopy } from '../../foundation/approvals/index.ts'
+import { approvalCopy, taskGrantCopy } from '../../foundation/approvals/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Button, type ButtonProps } from '../../foundation/kit/buttons/button.tsx'
 import { cn } from '../../foundation/kit/cn.ts'
@@ -37,6 +37,9 @@ interface ApprovalCardProps {
 export function ApprovalCard({ approval, cwd, queued, replacesAnother }: ApprovalCardProps) {
   const { action, held, destructive, confirmationPhrase, grantOffer, guardian } = approval
   const { title, site = '', caution, confirmLabel } = approvalCopy(approval)
+  // The next click or key may do something else entirely.
+  const isOnceFirst =
+    !grantOffer || (action.kind === 'browser' && ['click', 'press'].includes(action.action.text))
   const details = useDetails(approval, cwd)
   const isQuiet = useQuietWindow(approval.acceptDecisionsAfter, replacesAnother)
   const [typed, setTyped] = useState('')
@@ -90,19 +93,28 @@ export function ApprovalCard({ approval, cwd, queued, replacesAnother }: Approva
           {COPY.approvals.decline}
         </Answer>
         <Answer
-          variant={grantOffer ? 'outline' : 'default'}
+          variant={isOnceFirst ? 'default' : 'outline'}
           disabled={!canAllow}
           onClick={() => answer('allow_once')}
         >
           {confirmLabel}
         </Answer>
         {grantOffer && (
-          <Answer title={grantOffer.label} disabled={!canAllow} onClick={() => answer('allow_task')}>
+          <Answer
+            variant={isOnceFirst ? 'outline' : 'default'}
+            disabled={!canAllow}
+            onClick={() => answer('allow_task')}
+          >
             {COPY.approvals.allowForTask}
           </Answer>
         )}
         {!held && <MoreOptions disabled={isPending} onHold={() => answer('hold')} />}
       </div>
+      {grantOffer && (
+        <p className="text-balance text-right text-muted-foreground text-xs">
+          {COPY.approvals.taskCovers(taskGrantCopy(approval))}
+        </p>
+      )}
 
       <div
         id={details.body.id}

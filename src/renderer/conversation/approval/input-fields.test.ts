@@ -41,7 +41,7 @@ test.each([
   ['input — City\nExact action: {"kind":"fill","value":"a\\n \\n\\n\\nb"}', ['input — City', 'a\n\nb']],
   ['form\nExact action: {"kind":"press","key":"Enter","modifiers":["shift"]}', ['form', 'shift + Enter']],
 ])('the browser’s %j shows %j', (summary, texts) => {
-  const browser = { action: token('click'), origin: token(''), tabId: token('') }
+  const browser = { action: token('click'), origin: token(''), tabId: token(''), allowTaskGrant: true }
   const fields = inputFieldsOf({ kind: 'browser', ...browser, inputSummary: token(summary) })
   expect(fields.map(({ text }) => text)).toEqual(texts)
 })

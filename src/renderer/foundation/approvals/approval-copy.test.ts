@@ -26,6 +26,6 @@ test.each([
   ['unknown origin', 'Click on this page'],
   ['', 'Click on this page'],
 ])('a click at the origin "%s" reads "%s"', (origin, title) => {
-  const click = { action: token('click'), tabId: token('1'), inputSummary: token('') }
+  const click = { action: token('click'), tabId: token('1'), allowTaskGrant: true, inputSummary: token('') }
   expect(approvalCopy({ action: { kind: 'browser', origin: token(origin), ...click } }).title).toBe(title)
 })

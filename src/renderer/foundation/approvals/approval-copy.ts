@@ -13,6 +13,22 @@ export interface ApprovalCopy {
 /** Connector operations whose result other people see. */
 const OUTGOING_OPERATION = /(^|\.)(send|publish|share|invite)|comment/i
 
+const DECISIVE = 'order, pay, send, publish or delete'
+
+/** What "For this task" allows, to follow these words. */
+export function taskGrantCopy({ action }: Pick<PresentedApproval, 'action'>): string {
+  if (action.kind === 'command') return 'all commands without internet'
+  if (action.kind !== 'browser') return 'all actions of this kind'
+  switch (action.action.text) {
+    case 'click':
+      return `all clicks on this site, except to ${DECISIVE}`
+    case 'press':
+      return `all keys on this site, except to ${DECISIVE}`
+    default:
+      return 'filling in all fields on this site'
+  }
+}
+
 /** The words of an approval card. */
 export function approvalCopy({ action }: Pick<PresentedApproval, 'action'>): ApprovalCopy {
   switch (action.kind) {
@@ -38,7 +54,7 @@ export function approvalCopy({ action }: Pick<PresentedApproval, 'action'>): App
         title: `${verb} on ${site ?? 'this page'}`,
         site,
         caution: 'This may submit or change something on the page.',
-        confirmLabel: 'Allow',
+        confirmLabel: action.allowTaskGrant ? 'Allow once' : 'Allow',
       }
     }
     default:

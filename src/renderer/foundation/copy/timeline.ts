@@ -56,6 +56,7 @@ export const approvals = {
   notNowHint: 'Keeps the question for later',
   declineHint: 'Refuses this action for good',
   allowForTask: 'For this task',
+  taskCovers: (what: string) => `For an hour, “For this task” allows ${what}.`,
   queued: (count: number) => `1 of ${count}`,
   waiting: 'Waiting for you',
   waitingDetail: 'Nothing ran. Answer whenever you are ready.',

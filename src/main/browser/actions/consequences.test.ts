@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import type { BrowserAction } from '../../../shared/browser.ts'
+import { startBrowser } from '../browser.fixture.ts'
+
+/** On the last element that can be used. */
+type Use = 'click' | 'Enter' | 'Space' | 'Delete' | 'PageDown'
+
+const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
+  ['<button>Jetzt kaufen</button>', 'click', 'Enter', 'Space'],
+  ['<button aria-label="More">Delete</button>', 'click'],
+  ['<input type=button value="Wyślij">', 'click'],
+  ['<a href="#" onclick="publish()">Publish</a>', 'click', 'Enter'],
+  ['<button><img alt="Place order" src="data:,"></button>', 'click'],
+  ['<button><svg><title>送信</title></svg></button>', 'click'],
+  ['<button><i class="icon icon-trash">&nbsp;</i></button>', 'click'],
+  ['<p id=buy hidden>Comprar ahora</p><div tabindex=0 aria-labelledby=buy>→</div>', 'click'],
+  ['<form method=post><input type=submit value="Continue"></form>', 'click', 'Enter'],
+  ['<form id=order></form><button form=order formmethod=post>Weiter</button>', 'click'],
+  ['<form><input autocomplete=cc-number hidden><button>Continue</button></form>', 'click'],
+  ['<form method=post><button hidden>Continue</button><input name=city></form>', 'Enter'],
+  ['<form><button hidden>Invia</button><input name=city></form>', 'Enter'],
+  ['<textarea placeholder="Write a message"></textarea>', 'Enter'],
+  ['<div contenteditable=true></div>', 'Enter'],
+  ['<ul role=listbox tabindex=0><li>Mail</ul>', 'Delete'],
+]
+
+const COVERED: typeof ASKED_EACH_TIME = [
+  ['<button>Show more pictures</button>', 'click', 'Enter', 'Space'],
+  ['<a href=/orders>Buy now, pay later: what to know</a>', 'click', 'Enter'],
+  ['<label><input type=checkbox> Delete</label>', 'click', 'Space'],
+  ['<form method=post><input type=submit value="Next page"></form>', 'click'],
+  ['<form method=post><button>2</button></form>', 'click'],
+  ['<form><button hidden>Suchen</button><input name=q></form>', 'Enter'],
+  ['<form method=post><input type=search></form>', 'Enter'],
+  ['<textarea role=combobox aria-label=Search></textarea>', 'Enter', 'Delete'],
+  ['<button aria-haspopup=dialog>Share</button>', 'click'],
+  ['<div role=row tabindex=0>Send me the invoice</div>', 'click'],
+  ['<button><i class="icon icon-chevron">&nbsp;</i></button>', 'click'],
+  ['<button>Buy</button><input name=city>', 'Enter', 'Space', 'PageDown'],
+]
+
+test('what orders, pays, sends, publishes or deletes is approved each time; what pages, filters or ticks is not', async () => {
+  const pages = [...ASKED_EACH_TIME, ...COVERED].map(([html]) => html)
+  const { agent, open, authorize } = await startBrowser(
+    Object.fromEntries(pages.map((html, index) => [`/${index}`, `<!doctype html>${html}`])),
+  )
+  authorize.mockResolvedValue(false)
+  const wrong: string[] = []
+  for (const [allowTaskGrant, cases] of [
+    [false, ASKED_EACH_TIME],
+    [true, COVERED],
+  ] as const) {
+    for (const [html, ...uses] of cases) {
+      await open(`/${pages.indexOf(html)}`)
+      const target = { ref: (await agent({ kind: 'snapshot' })).elements.at(-1)?.ref ?? '' }
+      for (const use of uses) {
+        const action: BrowserAction =
+          use === 'click' ? { kind: use, target } : { kind: 'press', key: use, target }
+        await agent(action).catch(() => {})
+        if (authorize.mock.lastCall?.[0].allowTaskGrant !== allowTaskGrant) wrong.push(`${use}: ${html}`)
+        authorize.mockClear()
+      }
+    }
+  }
+  expect(wrong).toEqual([])
+})

@@ -1,0 +1,100 @@
+/**
+ * The words on buttons that order, pay, send, publish or delete, as the shops, mailboxes and forums of each language
+ * write them. They are forms that give a command: "Bestellen" and not "Bestellungen". Where a noun reads the same, only
+ * its place tells ("Order now", "Order by price").
+ */
+const COMMANDS = {
+  en: `buy|pay|send|submit|publish|delete|remove|erase|discard|destroy|donate|trash|paper plane
+    |purchase(?! (?:order|history|date|price|details))
+    |^(?:pre-?)?order(?! (?:by|history|details?|status|number|summary|no|id|date|total|type))
+    |(?:place|confirm|complete|finish) (?:an? |my |your |the )?(?:order|bid|booking|reservation)
+    |^(?:transfer|withdraw|reserve|share|tweet|invite|check ?out(?= now|$)|book(?= now| this| it|$)|post(?! (?:office|code)))`,
+  de: `kaufen|kostenpflichtig|zahlungspflichtig|bestellen|bezahlen|zahlen(?! und| &)|buchen|reservieren|spenden|überweisen
+    |senden|absenden|abschicken|schicken|verschicken|einreichen|veröffentlichen|posten$|teilen|löschen|entfernen
+    |(?:bestellung|kauf|buchung) (?:aufgeben|abschließen|bestätigen)`,
+  fr: `acheter|achetez|commander|commandez|payer|payez|régler|réserver|réservez|faire un don|virer
+    |(?:passer|valider|confirmer|finaliser) (?:la |ma |votre |une )?(?:commande|achat|réservation)
+    |envoyer|envoyez|soumettre|publier|partager|supprimer|effacer`,
+  es: `comprar|cómpralo|compra (?:ahora|ya)|pedir|ordenar ahora|pagar|paga ahora|reservar|donar|transferir
+    |(?:hacer|realizar|confirmar|finalizar|tramitar) (?:el |la |mi |tu )?(?:pedido|compra|reserva)
+    |enviar|mandar|publicar|compartir|eliminar|borrar|suprimir`,
+  pt: `compre|compra já|encomendar|pague|doar|(?:fazer|finalizar|confirmar|concluir) (?:o |a )?(?:pedido|compra|encomenda|reserva)
+    |postar|partilhar|compartilhar|excluir|apagar|remover`,
+  it: `acquista|acquistare|acquistalo|^compra(?= ora| subito|$)|ordina(?! per)|paga|pagare|prenota|prenotare|dona
+    |(?:conferma|invia|completa|concludi|effettua) (?:l.|il |la )?(?:ordine|acquisto|prenotazione)
+    |invia|inviare|pubblica|pubblicare|condividi|elimina|eliminare|cancella|cancellare|rimuovi`,
+  nl: `koop|kopen|bestel|bestellen|betaal|betalen|afrekenen|(?:nu|direct) boeken|boek nu|reserveer|reserveren|doneer|doneren
+    |verzend|verzenden|verstuur|versturen|indienen|publiceer|publiceren|plaatsen|plaats (?:bestelling|bericht|reactie|review)
+    |delen|verwijder|verwijderen`,
+  pl: `kup|kupuję|zamów|zamawiam|złóż zamówienie|zapłać|płacę|opłać|zarezerwuj|rezerwuję|wpłać|wyślij|prześlij|opublikuj
+    |udostępnij|usuń|skasuj`,
+  cs: 'koupit|objednat|zaplatit|rezervovat|odeslat|poslat|publikovat|zveřejnit|sdílet|smazat|odstranit',
+  ro: 'cumpără|comandă|plătește|rezervă|trimite|publică|distribuie|șterge',
+  sv: 'köp|beställ|betala|boka|skicka|publicera|ta bort|radera',
+  daNo: 'køb|kjøp|bestil|bestill|betal|reservér|offentliggør|publiser|slet|slett|fjern',
+  fi: 'osta|tilaa|maksa|varaa|lähetä|julkaise|poista',
+  tr: 'satın al|sipariş ver|siparişi (?:onayla|tamamla)|öde|ödeme yap|gönder|yayınla|paylaş|sil|kaldır',
+  ru: `купить|заказать|(?:оформить|подтвердить) заказ|оплатить|заплатить|забронировать|перевести|отправить|опубликовать
+    |поделиться|удалить`,
+  uk: 'купити|замовити|оформити замовлення|оплатити|сплатити|надіслати|відправити|опублікувати|видалити',
+  ar: 'اشتر الآن|اشتري الآن|شراء|اطلب الآن|(?:إتمام|تأكيد) الطلب|ادفع|ادفع الآن|إرسال|أرسل|نشر|مشاركة|حذف',
+  hi: 'खरीदें|ऑर्डर करें|भुगतान करें|भेजें|प्रकाशित करें|साझा करें|हटाएं|हटाएँ|मिटाएं',
+  id: 'beli|pesan sekarang|buat pesanan|bayar|kirim|terbitkan|bagikan|hapus',
+  vi: 'mua|mua ngay|đặt hàng|thanh toán|gửi|đăng bài|chia sẻ|xóa|xoá',
+}
+
+/** Languages that put no spaces between words. */
+const UNSPACED_COMMANDS = {
+  ja: `購入(?!履歴|者|日|済)|今すぐ買う|注文(?:する|を?確定|を送信)|支払う|お?支払い(?:する|へ)|決済する|予約(?:する|を確定)|寄付する
+    |送信(?!済|日|者|元)|送る|送金|投稿(?:する|$)|ポストする|公開する|共有(?:する|$)|シェア|削除(?!済)|消去`,
+  zh: `购买(?!记录|历史|须知)|購買(?!記錄|紀錄|須知)|下单|下單|提交|支付(?!方式|宝|寶)|付款(?!方式)|结账|結帳|预订|預訂|捐款|转账|轉帳
+    |发送|發送|傳送|寄出|发布(?!时间|日期|者)|發[佈布](?!時間|日期|者)|发表|發表|分享|删除|刪除|移除`,
+  ko: `구매(?!내역| 내역|후기|자|일)|주문하기|결제(?!수단| 수단|내역| 내역|방법| 방법)|예약하기|송금|보내기|전송|게시(?:하기|$)|공유|삭제`,
+  th: 'ซื้อ|ชำระเงิน|^ส่ง|โพสต์|^ลบ',
+}
+
+const listOf = (commands: Record<string, string>) =>
+  Object.values(commands)
+    .join('|')
+    .replace(/\s*\n\s*/g, '')
+
+const COMMAND = new RegExp(
+  String.raw`(?<![\p{L}\p{M}])(?:${listOf(COMMANDS)})(?![\p{L}\p{M}])|${listOf(UNSPACED_COMMANDS)}`,
+  'u',
+)
+
+/** "Remove filter" only changes what is listed. */
+const FILTER = /filt(?:er|r)|フィルタ|絞り込み|筛选|篩選|필터|фильтр|фільтр/
+
+/** As an entry of a help page has it: "How to pay", "Can I delete my account?" */
+const QUESTION = /^(?:how|ways|wie|comment|cómo|como|come|hoe|jak)\s|\s.*\s.*\s.*[?？]$/
+
+/** The beginnings of words. */
+const SEARCH_OR_SORT =
+  /(?<!\p{L})(?:search|find|sort|such|recherch|chercher|trier|busca|pesquis|ordenar|ricerca|cerca|zoek|szukaj|hledat|căut|sök|søg|søk|поиск|найти|искать|знайти|пошук|tìm)|検索|搜索|搜尋|查询|查詢|검색|ค้นหา|بحث|खोज/u
+
+/** "Next page", "Seite 2", but not "Save page". */
+const PAGE = /page|seite|página|pagina|stron|stránk|sida|side|sayfa|страниц|сторінк|ページ|页|頁|페이지/
+const OTHER =
+  /\d|next|prev|nächst|vorherig|suivant|précédent|siguiente|anterior|successiv|precedent|próxim|volgend|vorig|następn|poprzedn|další|předchoz|nästa|föreg|næste|neste|forrige|sonraki|önceki|следующ|предыдущ|наступн|попередн|次|前|下|上|다음|이전/
+
+/** Page numbers and arrows. */
+const WITHOUT_LETTERS = /^\P{L}+$/u
+
+/** A label of that length is a text, of which only the beginning may be a command. */
+const MAX_COMMAND_CHARS = 60
+
+const plain = (label: string) => label.normalize('NFKC').toLowerCase().trim().slice(0, MAX_COMMAND_CHARS)
+
+/** Whether a button with this label orders, pays, sends, publishes or deletes, as far as its words tell. */
+export function isCommand(label: string): boolean {
+  const words = plain(label)
+  return COMMAND.test(words) && !FILTER.test(words) && !QUESTION.test(words)
+}
+
+/** Whether it only searches, filters, sorts or turns pages. */
+export function isListing(label: string): boolean {
+  const words = plain(label)
+  const turnsPages = WITHOUT_LETTERS.test(words) || (PAGE.test(words) && OTHER.test(words))
+  return turnsPages || FILTER.test(words) || SEARCH_OR_SORT.test(words)
+}

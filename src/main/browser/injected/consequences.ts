@@ -1,0 +1,115 @@
+/**
+ * Which uses of an element order, pay, send, publish or delete something, so that the person has to approve each one. A
+ * page does not say so. What gives a button away are its words and the form that it submits, whatever else is on the
+ * page. Links are no such thing: their addresses can be opened without approval anyway.
+ */
+import { isCommand, isListing } from './command-words.ts'
+import { captionOf, isEditor, labelOf, textOf } from './words.ts'
+
+/** "click", and the names of keys. */
+export function consequentialUses(element: Element): string[] {
+  // What has the focus within a frame is not known.
+  if (element instanceof HTMLIFrameElement) return ['Enter', 'Space']
+  const uses = isConsequentialClick(element) ? ['click', 'Enter', 'Space'] : []
+  if (isField(element) && sendsByEnter(element)) uses.push('Enter')
+  // In a list of mails or files, these delete what is selected.
+  if (!takesText(element)) uses.push('Delete', 'Backspace')
+  return uses
+}
+
+const isField = (element: Element): boolean => element.matches(FIELD) || isEditor(element)
+
+const takesText = (element: Element): boolean =>
+  isField(element) &&
+  !element.matches('[type=checkbox], [type=radio], [type=range], [type=color], [type=file]')
+
+/** In a field, Enter presses the first button of the form; in the larger ones of a chat it sends the message. */
+function sendsByEnter(field: Element): boolean {
+  const names = namesOf(field)
+  const searches = field.matches('[type=search], [role=searchbox], [role=combobox]') || names.some(isListing)
+  if (!(field instanceof HTMLInputElement)) return !searches
+  const button = field.form && controlsOf(field.form).find(isSubmitButton)
+  if (button) return isConsequentialClick(button, searches)
+  return field.form ? isConsequentialForm(field.form, null, searches) : names.some(isCommand)
+}
+
+const FIELD = 'textarea, input:not([type=button], [type=submit], [type=image], [type=reset])'
+const BUTTON = 'a[href], button, input, label, summary, [role=button], [role=menuitem]'
+
+/** What is chosen, opened or switched, and changes nothing by itself. */
+const CHOICE = [
+  FIELD,
+  'select, summary, [contenteditable]',
+  '[aria-expanded], [aria-haspopup]:not([aria-haspopup=false])',
+  ...['checkbox', 'gridcell', 'link', 'listitem', 'option', 'radio', 'row', 'switch', 'tab', 'treeitem'].map(
+    role => `[role=${role}]`,
+  ),
+].join()
+
+/** A script or a form answers its click, and not an address. */
+const NO_LINK =
+  '[href=""], [href^="#"], [href^="javascript:" i], [role=button], [data-method], [data-turbo-method]'
+
+function isConsequentialClick(element: Element, searches = false): boolean {
+  const button = clickedBy(element)
+  const names = namesOf(button)
+  if (isSubmitButton(button) && button.form) {
+    if (isConsequentialForm(button.form, button, searches || names.some(isListing))) return true
+  }
+  if (button.matches(CHOICE) || button.matches(`a[href]:not(${NO_LINK})`)) return false
+  return names.length > 0 ? names.some(isCommand) : isIconOfCommand(button)
+}
+
+/** An icon does what the button around it does, and a label what its field does. */
+function clickedBy(element: Element): Element {
+  const button = element.closest(BUTTON) ?? element
+  return (button instanceof HTMLLabelElement && button.control) || button
+}
+
+type SubmitButton = HTMLButtonElement | HTMLInputElement
+
+const isSubmitButton = (element: Element): element is SubmitButton =>
+  (element instanceof HTMLButtonElement && element.type === 'submit') ||
+  (element instanceof HTMLInputElement && ['submit', 'image'].includes(element.type))
+
+/** It posts, and more than a search or the number of a page, or it holds what one pays with. */
+function isConsequentialForm(form: HTMLFormElement, button: SubmitButton | null, searches: boolean): boolean {
+  const method = button?.getAttribute('formmethod') ?? form.getAttribute('method')
+  return (method?.toLowerCase() === 'post' && !searches) || controlsOf(form).some(isForPayment)
+}
+
+/** A field may be named "elements", and takes the place of the property. That misses pictures, and no frame is a control. */
+const controlsOf = (form: HTMLFormElement): Element[] => [
+  ...(Reflect.get(HTMLFormElement.prototype, 'elements', form) as HTMLFormControlsCollection),
+  ...form.querySelectorAll('input[type=image], iframe'),
+]
+
+const PAYMENT_FIELD = /^cc-(?:number|exp|csc)|card.?num|\b(?:cvc|cvv|iban)\b/i
+const PAYMENT_FRAME = /payment|card.?num/i
+
+/** Shops often leave these fields to the frame of a company that handles the payment. */
+function isForPayment(control: Element): boolean {
+  const sign = control instanceof HTMLIFrameElement ? PAYMENT_FRAME : PAYMENT_FIELD
+  return ['autocomplete', 'name', 'id', 'title', 'placeholder'].some(name =>
+    sign.test(control.getAttribute(name) ?? ''),
+  )
+}
+
+/** All that a person, or their screen reader, may know an element by. */
+const namesOf = (element: Element): string[] =>
+  [
+    labelOf(element),
+    captionOf(element),
+    textOf(element),
+    ...['aria-label', 'title', 'placeholder'].map(name => element.getAttribute(name) ?? ''),
+  ].filter(name => name.trim())
+
+/** What its maker called a picture that has no words. */
+const ICON = /(?<![a-z])(?:buy|pay|checkout|send|paper-?plane|publish|delete|trash)(?![a-z])/i
+
+function isIconOfCommand(button: Element): boolean {
+  const names = [button, ...button.querySelectorAll('*')].flatMap(part =>
+    ['id', 'name', 'class', 'data-testid', 'src', 'href'].map(name => part.getAttribute(name) ?? ''),
+  )
+  return names.some(name => !name.startsWith('data:') && ICON.test(name.replace(/([a-z])([A-Z])/g, '$1-$2')))
+}

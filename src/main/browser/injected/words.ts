@@ -1,0 +1,58 @@
+import { renderedText, treeOf } from './components.ts'
+
+export const MAX_ATTRIBUTE_CHARS = 200
+
+/** What stands beside a field: often all that tells one choice from another. */
+export function labelOf(element: Element): string {
+  const ids = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/)
+  const named = ids.flatMap(id => treeOf(element).getElementById(id) ?? [])
+  const { labels } = element as HTMLInputElement
+  const [label] = labels instanceof NodeList ? labels : []
+  return clean((named.length > 0 ? named : label ? [label] : []).map(wordsOf).join(' '), MAX_ATTRIBUTE_CHARS)
+}
+
+/** Without those of fields within, which may have been typed. */
+function wordsOf(label: Element): string {
+  const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT)
+  let words = ''
+  while (texts.nextNode()) {
+    const { parentElement, textContent } = texts.currentNode
+    if (!parentElement?.closest('select, textarea, [contenteditable], script, style')) words += textContent
+  }
+  return words
+}
+
+/** What a person reads on a button that is an input. */
+export function captionOf(element: Element): string {
+  if (!(element instanceof HTMLInputElement)) return ''
+  const { type, value } = element
+  if (type === 'submit') return value || 'Submit'
+  if (type === 'reset') return value || 'Reset'
+  return type === 'button' ? value : ''
+}
+
+/** What stands for the words on a button that is a picture. */
+function pictureOf(button: Element): string {
+  const words = Array.from(
+    button.querySelectorAll('[alt], [aria-label], [title], svg > title'),
+    part => part.getAttribute('alt') || part.ariaLabel || part.getAttribute('title') || part.textContent,
+  )
+  return [button.getAttribute('alt'), ...words].filter(Boolean).join(' ')
+}
+
+export function textOf(element: Element): string {
+  if (element instanceof HTMLTextAreaElement || isEditor(element) || isWholePage(element)) return ''
+  const rendered = element instanceof HTMLElement ? renderedText(element) : ''
+  // The text content of a text area is its value, or was when the page loaded.
+  const text = rendered || (element.querySelector('textarea') ? '' : (element.textContent ?? ''))
+  return text.trim() ? text : pictureOf(element)
+}
+
+export const clean = (text: string, size: number) => text.replace(/\s+/g, ' ').trim().slice(0, size)
+
+/** The outermost element of a text that can be edited in place. */
+export const isEditor = (element: Element): boolean =>
+  element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable
+
+/** Has the focus when nothing else does. */
+export const isWholePage = (element: Element): boolean => element.matches('html, body')

@@ -45,8 +45,8 @@ export interface SourceReference {
   citedText?: string
 }
 
-/** Who wrote a text in the person's place; a text without an origin is the person's own. */
-export const TEXT_ORIGINS = ['mission', 'approval_approved', 'approval_declined'] as const
+/** What wrote a text in the person's place, such as another task; a text without an origin is the person's own. */
+export const TEXT_ORIGINS = ['mission', 'approval_approved', 'approval_declined', 'task'] as const
 export type TextOrigin = (typeof TEXT_ORIGINS)[number]
 
 export interface TextPart {
@@ -90,6 +90,9 @@ export interface RefPart {
 
 /** The one content format of messages, queued turns, saved instructions and mission continuations. */
 export type MessagePart = TextPart | ImagePart | FilePart | ArtifactPart | CitationPart | RefPart
+
+export const isFromTask = (parts: readonly MessagePart[]): boolean =>
+  parts.some(part => part.type === 'text' && part.origin === 'task')
 
 /** A message's text parts, one to a line. */
 export const messageText = (parts: readonly MessagePart[]): string =>

@@ -1,6 +1,6 @@
 import { Paperclip } from 'lucide-react'
 import { memo } from 'react'
-import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
+import { isFromTask, type MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { cn } from '../../foundation/kit/cn.ts'
 import { Markdown } from '../markdown/markdown.tsx'
 import { CollapsibleBody } from './collapsible-body.tsx'
@@ -38,7 +38,12 @@ export const UserMessage = memo(function UserMessage({
       {text.trim() && (
         <div className="max-w-3/4 rounded-xl bg-accent px-3.5 py-2">
           <CollapsibleBody>
-            <Markdown text={text} mode="typed" cwd={cwd} />
+            {isFromTask(parts) ? (
+              // As Markdown it could hide tags and comments, which the agent reads.
+              <p className="wrap-anywhere select-text whitespace-pre-wrap leading-6">{text}</p>
+            ) : (
+              <Markdown text={text} mode="typed" cwd={cwd} />
+            )}
           </CollapsibleBody>
         </div>
       )}

@@ -145,6 +145,7 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
 
 test.each([
   [null, asks('Remaining: mine')],
+  [null, asks('Remaining: theirs', 'task')],
   ['Orvo continued — a; b', asks('Continue the Mission. Remaining: a; b', 'mission')],
   ['Orvo continued', asks('Continue the Mission.', 'mission')],
   ['You declined this, so Orvo carried on without it.', asks('…', 'approval_declined')],

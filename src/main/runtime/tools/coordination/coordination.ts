@@ -46,7 +46,7 @@ export async function sendAsTask(
   return coordination.sender.send({
     conversationId: to,
     clientMessageId: uuidv7(),
-    parts: [{ v: 1, type: 'text', text }],
+    parts: [{ v: 1, type: 'text', text, origin: 'task' }],
     source: 'manager',
   })
 }

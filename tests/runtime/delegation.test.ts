@@ -1,10 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeReceipt } from '../../src/main/runtime/worktrees/receipts.ts'
 import { git, makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
 import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
-import { fails } from '../harness/provider/account-service.ts'
+import { fails, streams } from '../harness/provider/account-service.ts'
 import { call, pause, say } from '../harness/provider/model-script.ts'
 import { startRuntime } from '../harness/runtime.ts'
 
@@ -197,6 +199,102 @@ test("a message to a running task waits, and a stop ends that task's turn and qu
   await use('stop_task', { task_id })
   expect(await use('wait_task', { task_id })).toMatchObject({ action: 'idle', queued_messages: 0 })
   expect(other.stored()).toEqual(['Work'])
+  expect(await use('message_task', { task_id, message: 'Again' }, 1)).toMatchObject({ action: 'started' })
+})
+
+test('tasks that answer each other end after ten messages to one, until the person goes on there', async () => {
+  const orvo = await startRuntime()
+  const [ada, bob] = [await orvo.createTask({ title: 'Ada' }), await orvo.createTask({ title: 'Bob' })]
+  const answerTheOther = (response: ServerResponse) => {
+    const { messages = [] } = orvo.service.asked.at(-1) ?? {}
+    const hasWritten = JSON.stringify(messages.at(-1)).includes('tool_result')
+    const isAda = JSON.stringify(messages[0]).includes('Write to Bob')
+    const letter = isAda
+      ? { task_id: bob.id, message: 'Write to Ada' }
+      : { task_id: ada.id, message: 'Write to Bob' }
+    return streams([hasWritten ? say('Written.') : call('message_task', letter)])(response)
+  }
+  orvo.service.model(...Array(200).fill(answerTheOther))
+  const lettersTo = ({ stored }: typeof ada) => stored().filter(text => text.startsWith('Write')).length
+  const rest = () => Promise.all([ada.idle(), bob.idle()])
+
+  await ada.send('Write to Bob')
+  await expect.poll(() => JSON.stringify([ada.heard, bob.heard])).toContain('until they go on there')
+  await rest()
+  // The first to Bob came from a turn that the person began.
+  expect([lettersTo(ada), lettersTo(bob)]).toEqual([11, 11])
+
+  await orvo.relaunch()
+  await bob.send('Write to Ada')
+  await expect.poll(() => lettersTo(ada)).toBe(12)
+  await rest()
+  expect(lettersTo(bob)).toBe(13)
+})
+
+test('a task that the person stopped rests until they go on there, also over a relaunch', async () => {
+  const { orvo, use } = await startWithLeader()
+  const other = await orvo.createTask()
+  const task_id = other.id
+  const working = pause()
+  orvo.service.model([working.here])
+  await other.send('Work')
+  await working.reached
+  await orvo.services.threads.interrupt({ conversationId: task_id })
+
+  expect(await use('message_task', { task_id, message: 'Go on' })).toMatchObject({
+    action: 'queued',
+    note: expect.stringContaining('The person has stopped that task.'),
+  })
+  expect(await use('wait_task', { task_id })).toMatchObject({ action: 'idle', outcome: 'waiting_for_person' })
+  await orvo.relaunch()
+  expect(orvo.runtime.isBusy().busy).toBe(false)
+  expect(await use('message_task', { task_id, message: 'Now' })).toMatchObject({ action: 'queued' })
+  expect(other.stored()).toEqual(['Work'])
+
+  orvo.service.model([say('Differently.')], [say('Gone on.')], [say('Now too.')])
+  await other.send('Do it differently')
+  await other.idle()
+  expect(other.stored().slice(1)).toEqual([
+    ...['Do it differently', 'Differently.', 'Go on', 'Gone on.', 'Now', 'Now too.'],
+  ])
+  expect(await use('message_task', { task_id, message: 'More' }, 1)).toMatchObject({ action: 'started' })
+})
+
+test('archiving stops a task with its specialists, and keeps what waits there until the person goes on', async () => {
+  const { orvo, use } = await startWithLeader()
+  const { approvals, conversations } = orvo.services
+  const task = await orvo.createTask()
+  const specialist = await orvo.createTask({ parentConversationId: task.id })
+  const [working, helping] = [pause(), pause()]
+  orvo.service.model([working.here], [helping.here, call('shell_command', { cmd: 'touch made.txt' })])
+  const started = await task.send('Work')
+  await working.reached
+  await specialist.send('Help')
+  await helping.reached
+  helping.release()
+  await expect.poll(approvals.pending).toHaveLength(1)
+  await task.send('Then this', { source: 'manager' })
+  await specialist.send('Help more', { source: 'manager' })
+
+  const conversationId = task.id
+  expect(await conversations.archive({ conversationId, archived: true })).toMatchObject({ stopped: true })
+  await expect.poll(approvals.pending).toEqual([])
+  expect(await use('message_task', { task_id: task.id, message: 'Go on' })).toBe(
+    'The person has archived this task. Only they can take it up again.',
+  )
+  expect(await conversations.archive({ conversationId, archived: false })).toMatchObject({ stopped: false })
+  await orvo.relaunch()
+  expect(await use('message_task', { task_id: specialist.id, message: 'Go on' })).toMatchObject({
+    action: 'queued',
+  })
+  expect(await task.summary()).toMatchObject({ status: 'idle', queuedMessages: 1 })
+
+  orvo.service.model(...Array(4).fill([say('Done.')]))
+  const turnId = 'turnId' in started ? started.turnId : ''
+  await orvo.services.threads.continue({ conversationId, clientMessageId: randomUUID(), turnId })
+  await Promise.all([task.idle(), specialist.idle()])
+  expect(task.stored()).toEqual(['Work', 'Done.', 'Then this', 'Done.'])
+  expect(specialist.stored()).toEqual(['Help', 'Help more', 'Done.', 'Go on', 'Done.'])
 })
 
 test('a child works only in folders that the person has opened to a task', async () => {

@@ -115,17 +115,30 @@ test('a Mission whose held action has expired goes on from its own report at the
   expect((await task.summary()).mission).toMatchObject({ state: 'running', lastCheckpoint: checkpoint })
 })
 
-test('a Mission that is archived with its held action, and restored, goes on without it', async () => {
-  const orvo = await startRuntime()
-  const { conversations, threads } = orvo.services
-  const task = await orvo.createTask({ mission })
-  await threads.setAttended({ threadId: task.threadId, attended: false })
-  orvo.service.model([call('shell_command', { cmd: 'touch made.txt' })], ...segment('complete'))
-  await task.send('Do it all', { source: 'manager' })
-  await expect.poll(task.summary).toMatchObject({ status: 'idle', mission: { state: 'needs_you' } })
-  for (const archived of [true, false]) await conversations.archive({ conversationId: task.id, archived })
-  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
-})
+test.each(['at work', 'waiting for an answer'])(
+  'a Mission that is archived while it is %s goes on once the person does, and not before',
+  async when => {
+    const orvo = await startRuntime()
+    const { threads } = orvo.services
+    const task = await orvo.createTask({ mission })
+    await threads.setAttended({ threadId: task.threadId, attended: false })
+    const working = pause()
+    orvo.service.model(
+      when === 'at work' ? [working.here] : [call('shell_command', { cmd: 'touch made.txt' })],
+      ...segment('complete'),
+    )
+    await task.send('Do it all', { source: 'manager' })
+    const waiting = { status: 'idle', queuedMessages: 0, mission: { state: 'needs_you' } }
+    await (when === 'at work' ? working.reached : expect.poll(task.summary).toMatchObject(waiting))
+    for (const archived of [true, false])
+      await orvo.services.conversations.archive({ conversationId: task.id, archived })
+    await expect.poll(task.summary).toMatchObject(waiting)
+    await orvo.relaunch()
+    expect(await task.summary()).toMatchObject(waiting)
+    await task.send('Go on')
+    await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed', segments: 2 } })
+  },
+)
 
 test('a Mission that has handed its browser over waits until it is back, or until it is stopped', async () => {
   const orvo = await startRuntime()

@@ -136,7 +136,11 @@ export interface ConversationsService {
   get(conversationId: string): Promise<ConversationSummary>
   create(input: NewConversation): Promise<ConversationSummary>
   rename(input: { conversationId: string; title: string }): Promise<ConversationSummary>
-  archive(input: { conversationId: string; archived: boolean }): Promise<ConversationSummary>
+  /** Archiving stops what works in the task or for it, and `stopped` tells whether anything did. */
+  archive(input: {
+    conversationId: string
+    archived: boolean
+  }): Promise<ConversationSummary & { stopped: boolean }>
   exportMarkdown(input: { conversationId: string }): Promise<{ exported: boolean }>
   remove(input: { conversationId: string }): Promise<{ filesRemoved: number }>
   snapshot(conversationId: string): Promise<ConversationSnapshot>

@@ -188,7 +188,7 @@ export const fails =
   }
 
 /** Functions of the step run while it is streamed, and the rest of it waits for them. */
-const streams =
+export const streams =
   (step: Step): Answer =>
   async response => {
     for await (const event of streamStep(step)) send(response, event)

@@ -12,6 +12,7 @@ import appUsage from './app/0011_usage_ledger.sql?raw'
 import appProfiles from './app/0012_assistant_profiles.sql?raw'
 import appThreadMarks from './app/0013_thread_marks.sql?raw'
 import appHandOverUrl from './app/0014_hand_over_url.sql?raw'
+import appResting from './app/0015_resting_tasks.sql?raw'
 import entitiesInit from './entities/0001_entities_init.sql?raw'
 import type { Migration } from './run-migrations.ts'
 
@@ -34,6 +35,7 @@ export const APP_MIGRATIONS: readonly Migration[] = [
   { version: 12, name: '0012_assistant_profiles', sql: appProfiles, additive: true },
   { version: 13, name: '0013_thread_marks', sql: appThreadMarks, additive: true },
   { version: 14, name: '0014_hand_over_url', sql: appHandOverUrl, additive: true },
+  { version: 15, name: '0015_resting_tasks', sql: appResting, additive: true },
 ]
 
 /** The schema of entities.sqlite, under the same rule. */

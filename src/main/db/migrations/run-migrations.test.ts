@@ -89,6 +89,7 @@ test('no released text has changed, for every database that took it would open r
     '0012_assistant_profiles': '85e0aba8',
     '0013_thread_marks': 'd379de87',
     '0014_hand_over_url': '55742625',
+    '0015_resting_tasks': '4ccd796d',
     '0001_entities_init': '49645cb8',
   })
 })

@@ -103,9 +103,13 @@ export const clearQueuedTurns = (db: DbHandle, threadId: string): number =>
 export const countQueuedTurns = (db: DbHandle, threadId: string): number =>
   countRows(db, 'queued_turns WHERE thread_id = ?', threadId)
 
+/** The threads whose queue goes on by itself. */
 export const listQueuedThreadIds = (db: DbHandle): string[] =>
   db
-    .all('SELECT DISTINCT thread_id FROM queued_turns ORDER BY thread_id')
+    .all(
+      `SELECT DISTINCT thread_id FROM queued_turns JOIN threads ON threads.id = thread_id
+       WHERE rests_with IS NULL ORDER BY thread_id`,
+    )
     .map(row => reqText(row, 'thread_id'))
 
 const toQueuedTurn = (row: Row): QueuedTurn => ({

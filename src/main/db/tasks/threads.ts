@@ -30,6 +30,8 @@ export interface ThreadRecord {
   totalInputTokens: number
   totalOutputTokens: number
   totalCostMicroUsd: number
+  /** The task in which the person has to go on before this one starts anything by itself. */
+  restsWith: string | null
   createdAt: number
   updatedAt: number
 }
@@ -225,6 +227,7 @@ const toThread = (row: Row): ThreadRecord => ({
   totalInputTokens: reqInt(row, 'total_input_tokens'),
   totalOutputTokens: reqInt(row, 'total_output_tokens'),
   totalCostMicroUsd: reqInt(row, 'total_cost_micro_usd'),
+  restsWith: optText(row, 'rests_with'),
   createdAt: reqInt(row, 'created_at'),
   updatedAt: reqInt(row, 'updated_at'),
 })

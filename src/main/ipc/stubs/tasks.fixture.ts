@@ -11,7 +11,11 @@ export const conversations: ConversationsService = {
   create: async input => summaryOf(input),
   get: async id => summaryOf({ id }),
   rename: async ({ conversationId, title }) => summaryOf({ id: conversationId, title }),
-  archive: async ({ conversationId, archived }) => ({ ...summaryOf({ id: conversationId }), archived }),
+  archive: async ({ conversationId, archived }) => ({
+    ...summaryOf({ id: conversationId }),
+    archived,
+    stopped: false,
+  }),
   exportMarkdown: async () => ({ exported: false }),
   remove: async () => ({ filesRemoved: 0 }),
   snapshot: async conversationId => ({

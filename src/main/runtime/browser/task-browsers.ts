@@ -42,9 +42,9 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
   })
 
   events.on('turnEnded', ({ threadId }) => browser.endTurn(threadId))
-  events.on('taskStopped', ({ threadId }) => {
+  events.on('taskStopped', ({ threadId, archivedWith }) => {
     browser.endTurn(threadId)
-    if (!threads.marksOf(threadId).awaitsHandBack) return
+    if (archivedWith || !threads.marksOf(threadId).awaitsHandBack) return
     // Nothing waits for the browser any more: handing it back must not start the stopped work again.
     threads.setAwaitsHandBack(threadId, false)
     if (browser.connectionState(threadId)) browser.setControl(threadId, 'human', 'human')

@@ -1,6 +1,6 @@
 import { errMessage } from '../../../shared/err-message.ts'
 import { type DbHandle, descendantsOf } from '../../db/index.ts'
-import type { MessageSender } from '../sending/message-sender.ts'
+import type { Interruption, MessageSender } from '../sending/message-sender.ts'
 import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 
@@ -15,15 +15,17 @@ export interface SpecialistsOptions {
  * what a specialist at rest still asks the person for, since the answer would set it to work again.
  */
 export function stopSpecialistsWithTheirLeader({ db, events, sender }: SpecialistsOptions): void {
-  events.on('taskStopped', ({ conversationId }) => stopSpecialists(conversationId))
+  events.on('taskStopped', ({ conversationId, archivedWith }) =>
+    stopSpecialists(conversationId, { archivedWith }),
+  )
   events.on('missionEnded', ({ conversationId, state }) => {
     if (state === 'partial_spend' || state === 'partial_time') stopSpecialists(conversationId)
   })
 
-  function stopSpecialists(leaderId: string): void {
+  function stopSpecialists(leaderId: string, how?: Interruption): void {
     for (const id of descendantsOf(db, leaderId)) {
       sender
-        .interrupt(id)
+        .interrupt(id, how)
         .catch(error => log.warn('task.stop_failed', { conversationId: id, message: errMessage(error) }))
     }
   }

@@ -4,7 +4,7 @@ import { missionRunForConversation, threadForConversation } from '../../db/index
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { displayTurn } from '../threads/display-turn.ts'
-import type { ExecutionSources } from '../threads/execution-state.ts'
+import { type ExecutionSources, taskExecutionState } from '../threads/execution-state.ts'
 
 export interface OutcomeSources extends ExecutionSources {
   link: Pick<DaemonLink, 'request'>
@@ -19,14 +19,22 @@ const OUTCOMES: Record<TurnStatus, TaskOutcome> = {
   interrupted: 'stopped',
 }
 
-/** Whether the task needs the person: for an answer, for a sign-in in its browser, or because its Mission is stuck. */
-export const needsPerson = (
+/**
+ * Whether the task needs the person: for an answer, for a sign-in in its browser, because its Mission is stuck, or
+ * because messages wait there since they stopped it.
+ */
+export function needsPerson(
   { db, threads, approvals }: Omit<OutcomeSources, 'link'>,
   { conversationId, threadId }: { conversationId: string; threadId: string },
-): boolean =>
-  threads.marksOf(threadId).awaitsHandBack ||
-  approvals.hasOpenCards(threadId) ||
-  missionRunForConversation(db, conversationId)?.state === 'needs_you'
+): boolean {
+  const { idle, queued } = taskExecutionState({ db, threads }, conversationId)
+  return (
+    threads.marksOf(threadId).awaitsHandBack ||
+    approvals.hasOpenCards(threadId) ||
+    missionRunForConversation(db, conversationId)?.state === 'needs_you' ||
+    (idle && queued > 0)
+  )
+}
 
 /**
  * What has come of a task's latest turn, and why if it ended badly. The daemon's log and the open cards are asked, not

@@ -1,11 +1,13 @@
 import {
-  conversationThreadIds,
+  descendantsOf,
   listConversations,
   searchConversations,
   setConversationArchived,
   setConversationTitle,
+  threadForConversation,
 } from '../../db/index.ts'
 import type { ConversationsService } from '../../ipc/services.ts'
+import type { MessageSender } from '../sending/message-sender.ts'
 import {
   requireConversation,
   type SummarySources,
@@ -24,11 +26,12 @@ export interface ConversationsFacadeOptions
     TaskRemoval,
     TranscriptExport {
   streams: ExecutionStreams
+  sender: Pick<MessageSender, 'interrupt'>
 }
 
 /** Tasks, as the interface lists, makes and deletes them. */
 export function conversationsFacade(options: ConversationsFacadeOptions): ConversationsService {
-  const { db, approvals, events, transcripts, streams, missionOf } = options
+  const { db, threads, sender, transcripts, streams, missionOf } = options
   const get = async (id: string) => toConversationSummary(requireConversation(db, id), options)
   return {
     async list({ cursor, ...filter }) {
@@ -48,13 +51,14 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
     },
     async archive({ conversationId, archived }) {
       assertWritable(db)
+      const stopped =
+        archived &&
+        [conversationId, ...descendantsOf(db, conversationId)].some(id =>
+          threads.isBusy(threadForConversation(db, id)?.id ?? ''),
+        )
+      if (archived) await sender.interrupt(conversationId, { archivedWith: conversationId })
       setConversationArchived(db, conversationId, archived)
-      for (const threadId of conversationThreadIds(db, conversationId)) {
-        if (archived) approvals.bridge.cancelThreadHolds(threadId, 'This task was archived.')
-        // Its Mission still waits for the actions that were cancelled then.
-        else events.raise('heldEffectClosed', { threadId })
-      }
-      return get(conversationId)
+      return { ...(await get(conversationId)), stopped }
     },
     exportMarkdown: async ({ conversationId }) => ({
       exported: await exportTranscript(conversationId, options),

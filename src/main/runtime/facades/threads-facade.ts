@@ -88,7 +88,7 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
       attend(continuation.conversationId)
       return sender.continue(continuation)
     },
-    interrupt: ({ conversationId }) => sender.interrupt(conversationId),
+    interrupt: ({ conversationId }) => sender.interrupt(conversationId, { byPerson: true }),
     undoChange: change => link.request('fileChange/undo', change),
     onItem: (threadId, listener) => streams.onThread(threadId, listener),
   }

@@ -13,8 +13,9 @@ export function bindMissions(loop: MissionLoop, events: TaskEvents, power: Power
   events.on('checkpointReported', ({ threadId, item }) => loop.noteCheckpoint(threadId, item.turnId, item))
   events.on('turnEnded', ({ threadId, turn }) => loop.noteTurnEnded(threadId, turn.id, turnEnding(turn)))
   events.on('queuedTurnRefused', ({ queued, reason }) => loop.noteQueuedTurnRefused(queued, reason))
-  events.on('taskStopped', ({ conversationId, threadId }) => {
-    loop.noteStopped(conversationId)
+  events.on('taskStopped', ({ conversationId, threadId, archivedWith }) => {
+    if (archivedWith) loop.noteArchived(conversationId)
+    else loop.noteStopped(conversationId)
     // A deleted child task never reports that it is idle, and would keep its Mission's clock going for good.
     loop.noteThreadRunning(threadId, false)
   })

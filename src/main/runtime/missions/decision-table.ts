@@ -11,6 +11,8 @@ export interface DecisionContext extends TurnEnding {
   reported: boolean
   /** A model request was refused for lack of budget. */
   spendRefused: boolean
+  /** The person has archived the task, and has yet to go on with it. */
+  isResting: boolean
   /** An action of the Mission or of its children is held until the person answers. */
   heldPending: boolean
   at: number
@@ -31,6 +33,7 @@ const OUT_OF_BUDGET: Decision = { state: 'partial_spend', reason: 'spend limit' 
 /** The first rule that applies decides. The limits come last: work that is complete is never called partial. */
 export function decide(run: MissionRun, context: DecisionContext): Decision {
   const { outcome, checkpoint } = context
+  if (context.isResting) return WAITING
   if (outcome === 'interrupted') return STOPPED
   if (context.heldPending) return WAITING
   if (outcome === 'failed') return afterFailure(context)

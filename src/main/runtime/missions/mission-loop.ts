@@ -16,7 +16,6 @@ import {
   deleteQueuedTurn,
   descendantsOf,
   enqueueQueuedTurn,
-  getConversation,
   getMissionRun,
   listHeldPendingEffects,
   listLiveMissionRuns,
@@ -211,6 +210,14 @@ export class MissionLoop {
     if (run) this.#finish(run, STOPPED)
   }
 
+  /** It waits for the person, who may go on with it later, within the same limits. */
+  noteArchived(conversationId: string): void {
+    const run = missionRunForConversation(this.#db, conversationId)
+    if (!run || isMissionTerminal(run.state)) return
+    this.#dropQueuedContinuation(run)
+    this.#pause(run, WAITING)
+  }
+
   /**
    * A continuation that a quit left in the queue would run even past the deadline. And if the daemon had already
    * taken it, sending it again would start no turn, so the Mission would stand still.
@@ -246,18 +253,18 @@ export class MissionLoop {
   #reconsider(run: MissionRun): void {
     const { conversationId, lastCheckpoint: checkpoint } = run
     const thread = threadForConversation(this.#db, conversationId)
-    const isArchived = getConversation(this.#db, conversationId)?.archivedAt !== null
-    if (!checkpoint || !thread || isArchived) return
+    if (!checkpoint || !thread || thread.restsWith !== null) return
     // A retry, or a message such as the one that tells of the answer, takes the Mission up by itself.
     if (this.#options.isBusy(thread.id) || countQueuedTurns(this.#db, thread.id) > 0) return
     const { spendRefused } = this.#ensureLive(run)
     this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: true, spendRefused, at: this.#now() })
   }
 
-  #decide(runId: string, context: Omit<DecisionContext, 'heldPending'>): void {
+  #decide(runId: string, context: Omit<DecisionContext, 'isResting' | 'heldPending'>): void {
     const run = getMissionRun(this.#db, runId)
     if (!run) return
-    const decision = decide(run, { ...context, heldPending: this.#hasHeldEffect(run) })
+    const isResting = threadForConversation(this.#db, run.conversationId)?.restsWith != null
+    const decision = decide(run, { ...context, isResting, heldPending: this.#hasHeldEffect(run) })
     if (decision.state === 'running') this.#continue(run, context.checkpoint)
     else if (decision.state === 'needs_you') this.#pause(run, decision)
     else this.#finish(run, decision)

@@ -6,8 +6,13 @@ import {
   clearQueuedTurns,
   countQueuedTurns,
   deleteQueuedTurn,
+  endRest,
   enqueueQueuedTurn,
+  getConversation,
+  listQueuedTurns,
+  putToRest,
   type QueuedTurn,
+  setConversationArchived,
   type ThreadRecord,
   threadForConversation,
 } from '../../db/index.ts'
@@ -29,6 +34,13 @@ export interface MessageSenderOptions extends TurnStarterOptions {
   checkAttachments: (conversationId: string, parts: MessagePart[]) => Promise<void>
 }
 
+export interface Interruption {
+  /** The person has stopped the task: it rests until they go on there. */
+  byPerson?: boolean
+  /** The person has archived this task, which is the one to stop or its leader: it rests until they go on there. */
+  archivedWith?: string
+}
+
 /** The way in for every message: it starts a turn, joins the running one, or waits in the thread's durable queue. */
 export class MessageSender {
   readonly #options: MessageSenderOptions
@@ -43,18 +55,22 @@ export class MessageSender {
   }
 
   send(message: OutgoingMessage): Promise<SendReceipt> {
-    const { db, threads } = this.#options
+    const { conversationId, source } = message
     return this.#order.run(
-      message.conversationId,
+      conversationId,
       async () => {
         const thread = await this.#check(message)
-        await this.#options.checkAttachments(message.conversationId, message.parts)
+        if (source === 'manager' && this.#isArchived(conversationId))
+          throw conflict('The person has archived this task. Only they can take it up again.')
+        await this.#options.checkAttachments(conversationId, message.parts)
         return thread
       },
       thread => {
+        if (source !== 'manager') this.#takeUp(thread, conversationId)
         if (message.replaceFromTurnId) return this.#retry(thread, message)
-        const isFree = !threads.isBusy(thread.id) && countQueuedTurns(db, thread.id) === 0
-        return isFree ? this.#start(thread, message) : this.#queue(thread.id, message)
+        return this.#hasToWait(thread, source)
+          ? this.#queue(thread.id, message)
+          : this.#start(thread, message)
       },
     )
   }
@@ -64,12 +80,21 @@ export class MessageSender {
     return this.#order.run(
       continuation.conversationId,
       () => this.#check(continuation),
-      thread => this.#retry(thread, continuation),
+      thread => {
+        this.#takeUp(thread, continuation.conversationId)
+        return this.#retry(thread, continuation)
+      },
     )
   }
 
-  /** Stops a task: its queue, its cards and its turn. A message sent before it is stopped too. */
-  interrupt(conversationId: string): Promise<{ quiescedInMs: number }> {
+  /**
+   * Stops a task: its queue, its cards and its turn. A message sent before it is stopped too. Of an archived task the
+   * queue stays: nothing that was written there is lost.
+   */
+  interrupt(
+    conversationId: string,
+    { byPerson = false, archivedWith }: Interruption = {},
+  ): Promise<{ quiescedInMs: number }> {
     const { db, link, threads, events, approvals, model } = this.#options
     return this.#order.run(
       conversationId,
@@ -80,14 +105,19 @@ export class MessageSender {
         if (!threadId) return { quiescedInMs: 0 }
         // The daemon will say so too, but what works for the turn must not begin anything in the meantime.
         if (threads.statusOf(threadId) === 'running') threads.setStatus(threadId, 'interrupting')
-        // Comes first: a Mission that still counted as live would go on once its cards are closed.
-        events.raise('taskStopped', { conversationId, threadId })
         // A write that fails must not keep the agent at work.
-        attempt('queue.clear_failed', () => clearQueuedTurns(db, threadId), { threadId })
+        const restsWith = archivedWith ?? (byPerson && conversationId)
+        if (restsWith) attempt('task.rest_failed', () => putToRest(db, threadId, restsWith), { threadId })
+        // Before the cards are closed: a Mission that still counted as live would then go on.
+        events.raise('taskStopped', { conversationId, threadId, archivedWith })
+        attempt(
+          'queue.clear_failed',
+          () => archivedWith || this.#isArchived(conversationId) || clearQueuedTurns(db, threadId),
+          { threadId },
+        )
         model.proxy.cancelThread(threadId)
-        attempt('approval.close_failed', () => approvals.closeCards(threadId, 'The task was stopped.'), {
-          threadId,
-        })
+        const reason = archivedWith ? 'This task was archived.' : 'The task was stopped.'
+        attempt('approval.close_failed', () => approvals.closeCards(threadId, reason), { threadId })
         return link.client.connected
           ? link.client.request('turn/interrupt', { threadId })
           : { quiescedInMs: 0 }
@@ -103,6 +133,27 @@ export class MessageSender {
     if (!thread) throw new Error('This task has no execution thread.')
     await checkWorkspace(thread.cwd)
     return thread
+  }
+
+  /** The person goes on in a task. That ends its rest, and that of the specialists that were archived with it. */
+  #takeUp({ id }: ThreadRecord, conversationId: string): void {
+    const { db } = this.#options
+    attempt('task.take_up_failed', () => {
+      if (this.#isArchived(conversationId)) setConversationArchived(db, conversationId, false)
+      for (const threadId of endRest(db, id, conversationId)) this.#drainer.scheduleQueueDrain(threadId)
+    })
+  }
+
+  #isArchived(conversationId: string): boolean {
+    return getConversation(this.#options.db, conversationId)?.archivedAt != null
+  }
+
+  /** In a free thread the person's message waits only for their own: others may have queued theirs while it rested. */
+  #hasToWait({ id, restsWith }: ThreadRecord, source: OutgoingMessage['source']): boolean {
+    const { db, threads } = this.#options
+    if (threads.isBusy(id)) return true
+    if (source === 'manager') return restsWith !== null || countQueuedTurns(db, id) > 0
+    return listQueuedTurns(db, id, 200).some(queued => queued.source === 'human')
   }
 
   /** Goes before whatever waits in the queue: that was written to follow the latest turn. */

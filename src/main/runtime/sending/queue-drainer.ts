@@ -1,6 +1,12 @@
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import { type DbHandle, deleteQueuedTurn, listQueuedThreadIds, peekQueuedTurn } from '../../db/index.ts'
+import {
+  type DbHandle,
+  deleteQueuedTurn,
+  getThread,
+  listQueuedThreadIds,
+  peekQueuedTurn,
+} from '../../db/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
 import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
@@ -22,8 +28,9 @@ export interface QueueDrainerOptions {
 }
 
 /**
- * Starts the oldest queued message of a thread whenever the thread turns idle. A row is deleted only once the daemon
- * has answered for it, and the daemon starts no message twice: so a kill at any moment loses none and doubles none.
+ * Starts the oldest queued message of a thread whenever the thread turns idle, unless its task rests. A row is deleted
+ * only once the daemon has answered for it, and the daemon starts no message twice: so a kill at any moment loses none
+ * and doubles none.
  */
 export class QueueDrainer {
   readonly #options: QueueDrainerOptions
@@ -68,7 +75,8 @@ export class QueueDrainer {
 
   async #startOldest(threadId: string): Promise<void> {
     const { db, link, threads, events, starter, checkWorkspace } = this.#options
-    const oldest = () => (threads.isBusy(threadId) ? undefined : peekQueuedTurn(db, threadId))
+    const mayStart = () => !threads.isBusy(threadId) && getThread(db, threadId)?.restsWith === null
+    const oldest = () => (mayStart() ? peekQueuedTurn(db, threadId) : undefined)
     if (db.readOnly || !oldest()) return
     const thread = requireThread(db, threadId)
     await checkWorkspace(thread.cwd)

@@ -1,5 +1,6 @@
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
+import { isFromTask } from '../../../shared/tasks/message-parts.ts'
 import { listMessages, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
 import type { Continuation, OutgoingMessage } from '../../ipc/services.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
@@ -40,6 +41,7 @@ export class TurnStarter {
   async start(thread: ThreadRecord, request: TurnRequest): Promise<TurnRecord> {
     const { threads } = this.#options
     threads.setStarting(thread.id, true)
+    threads.setRelaying(thread.id, 'parts' in request && isFromTask(request.parts))
     try {
       return await this.#request(thread, request)
     } catch (error) {

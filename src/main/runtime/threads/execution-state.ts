@@ -9,7 +9,7 @@ export interface ExecutionSources {
 }
 
 export interface TaskExecutionState {
-  /** No turn runs and none is queued. A task whose last turn failed is idle. */
+  /** No turn runs, and none will by itself. A task whose last turn failed is idle, and so is one that rests. */
   idle: boolean
   status: ThreadStatus
   queued: number
@@ -22,7 +22,8 @@ export function taskExecutionState(
   const thread = threadForConversation(db, conversationId)
   if (!thread) throw new Error('That task no longer exists.')
   const queued = countQueuedTurns(db, thread.id)
-  return { idle: !threads.isBusy(thread.id) && queued === 0, status: threads.statusOf(thread.id), queued }
+  const goesOn = threads.isBusy(thread.id) || (queued > 0 && thread.restsWith === null)
+  return { idle: !goesOn, status: threads.statusOf(thread.id), queued }
 }
 
 /** True of this moment only: a turn may start right after. `remedy` is worded for whoever will read the refusal. */

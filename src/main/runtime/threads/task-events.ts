@@ -29,8 +29,11 @@ export interface TaskEventMap {
   /** The person has done in the task's browser what the agent had asked them for. */
   browserHandedBack: OfThread
   missionEnded: MissionRun
-  /** The task is stopped, or about to be deleted: whatever works for it is to end. Its rows are still there. */
-  taskStopped: OfTask
+  /**
+   * The task is stopped, or about to be deleted: whatever works for it is to end. Its rows are still there. If it was
+   * archived, by itself or with its leader, `archivedWith` names the task that was, and the person may go on later.
+   */
+  taskStopped: OfTask & { archivedWith?: string }
   /** Its task was deleted: what is kept in memory for it can go. */
   threadRemoved: OfThread
 }

@@ -7,6 +7,8 @@ interface KnownThread extends ThreadMarks {
   status: ThreadStatus
   /** A turn was asked for, and the daemon has not answered yet. */
   isStarting: boolean
+  /** Another task's message began the latest turn. */
+  isRelaying: boolean
 }
 
 /**
@@ -37,6 +39,7 @@ export class ThreadRegistry {
       lastError: null,
       awaitsHandBack: false,
       isStarting: false,
+      isRelaying: false,
     })
   }
 
@@ -64,6 +67,11 @@ export class ThreadRegistry {
     return { lastError: status === 'error' ? lastError : null, awaitsHandBack }
   }
 
+  /** Whether another task's message began the thread's latest turn. */
+  isRelaying(threadId: string): boolean {
+    return this.#threads.get(threadId)?.isRelaying === true
+  }
+
   /** Whether a turn is under way, or asked for. Queued messages do not count. */
   isBusy(threadId: string): boolean {
     const thread = this.#threads.get(threadId)
@@ -88,6 +96,10 @@ export class ThreadRegistry {
 
   setStarting(threadId: string, isStarting: boolean): void {
     this.#update(threadId, { isStarting })
+  }
+
+  setRelaying(threadId: string, isRelaying: boolean): void {
+    this.#update(threadId, { isRelaying })
   }
 
   #update(threadId: string, change: Partial<KnownThread>): void {

@@ -63,6 +63,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
   })
   const conversations = conversationsFacade({
     ...shared,
+    sender,
     declareTools: (threadId, names) => tools.declare(threadId, names),
     dialogs: platform.dialogs,
     defaultWorkspace: paths.workspace,

@@ -7,8 +7,9 @@ import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { procedureQuery } from '../../foundation/link/index.ts'
 
 const POLL_MS = 4000
+const IDLE_POLL_MS = 30_000
 
-/** The messages that the person sent while the agent was busy, and that wait for a turn of their own. */
+/** The messages that wait for a turn of their own: because the agent is busy, or because the person has stopped it. */
 export function QueuedFollowUps({ threadId, idle }: { threadId?: string | null; idle: boolean }) {
   return threadId ? <Queue threadId={threadId} idle={idle} /> : null
 }
@@ -16,8 +17,8 @@ export function QueuedFollowUps({ threadId, idle }: { threadId?: string | null; 
 function Queue({ threadId, idle }: { threadId: string; idle: boolean }) {
   const queue = useQuery({
     ...procedureQuery('threads.queue', { threadId, limit: 50 }),
-    // A message to an idle thread starts at once, so its empty queue stays empty.
-    refetchInterval: ({ state }) => (idle && state.data?.items.length === 0 ? false : POLL_MS),
+    // A message to an idle thread starts at once, but for those that other tasks send to one that was stopped.
+    refetchInterval: ({ state }) => (idle && state.data?.items.length === 0 ? IDLE_POLL_MS : POLL_MS),
   })
   const items = queue.data?.items ?? []
   if (items.length === 0) return null

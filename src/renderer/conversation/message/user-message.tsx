@@ -40,7 +40,9 @@ export const UserMessage = memo(function UserMessage({
           <CollapsibleBody>
             {isFromTask(parts) ? (
               // As Markdown it could hide tags and comments, which the agent reads.
-              <p className="wrap-anywhere select-text whitespace-pre-wrap leading-6">{text}</p>
+              <p className="wrap-anywhere select-text whitespace-pre-wrap leading-6 [font-variant-ligatures:none]">
+                {text}
+              </p>
             ) : (
               <Markdown text={text} mode="typed" cwd={cwd} />
             )}

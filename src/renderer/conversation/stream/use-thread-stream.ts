@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import type { MissionState } from '../../../shared/tasks/missions.ts'
+import { invalidateTasks } from '../../foundation/link/index.ts'
 import type { ConversationSource } from './conversation-source.ts'
 import type { StreamEvent } from './stream-event.ts'
 import { ThreadStreamStore } from './thread-stream-store.ts'
@@ -13,10 +14,10 @@ export function useThreadStream(source: ConversationSource, threadKey: string) {
   const { store } = stream
 
   useEffect(() => {
-    const changesTaskLists = taskListWatcher()
+    const changesTaskRecords = taskRecordWatcher()
     return source.subscribe(threadKey, event => {
       store.apply(event)
-      if (changesTaskLists(event)) void cache.invalidateQueries({ queryKey: ['conversations.list'] })
+      if (changesTaskRecords(event)) void invalidateTasks(cache, threadKey)
       // A message that the agent has taken up no longer waits.
       if (event.type === 'itemCompleted' && event.item.type === 'userMessage')
         void cache.invalidateQueries({ queryKey: ['threads.queue'] })
@@ -40,8 +41,8 @@ const withOperations = (store: ThreadStreamStore) => ({
   dropOptimistic: (clientMessageId: string) => store.dropOptimisticUserMessage(clientMessageId),
 })
 
-/** Tells for each event of one subscription whether the sidebar now shows something out of date. */
-function taskListWatcher(): (event: StreamEvent) => boolean {
+/** Tells for each event of one subscription whether the sidebar or the header now shows something out of date. */
+function taskRecordWatcher(): (event: StreamEvent) => boolean {
   let missionState: MissionState | undefined
   return event => {
     switch (event.type) {

@@ -29,6 +29,7 @@ const CHANGED_BY_TASKS: Path<'query'>[] = [
   'usage.window',
   'account.status',
   'data.purgePreview',
+  'threads.queue',
 ]
 for (const path of CHANGED_BY_TASKS) queryClient.setQueryDefaults([path], { staleTime: 0 })
 

@@ -1,3 +1,4 @@
+import { useQuery } from '@tanstack/react-query'
 import { memo } from 'react'
 import type { NavigateFunction } from 'react-router'
 import type { ConversationSummary } from '../../../shared/tasks/tasks.ts'
@@ -10,6 +11,7 @@ import {
   SidebarGroupLabel,
   SidebarMenu,
 } from '../../foundation/kit/sidebar/sidebar-parts.tsx'
+import { procedureQuery } from '../../foundation/link/index.ts'
 import { AssistantRow } from './assistant-row.tsx'
 import { rowsFor, type SidebarTaskRow, sidebarRows, TASK_GROUP_ORDER, type TaskGroup } from './task-rows.ts'
 
@@ -32,7 +34,14 @@ export const TaskGroups = memo(function TaskGroups({ tasks, openId, navigate }: 
 })
 
 function TasksEmptyState() {
-  return <p className="px-4 py-4 text-muted-foreground text-ui">No tasks yet.</p>
+  const { data: archived } = useQuery(
+    procedureQuery('conversations.search', { query: '', state: 'archived', limit: 1 }),
+  )
+  return (
+    <p className="px-4 py-4 text-muted-foreground text-ui">
+      {archived?.length ? 'No current tasks.' : 'No tasks yet.'}
+    </p>
+  )
 }
 
 interface TaskGroupRowsProps extends Omit<TaskGroupsProps, 'tasks'> {

@@ -44,10 +44,13 @@ export const exportTranscript = (conversationId: string) =>
 
 export const setArchived = (conversationId: string, archived: boolean): Promise<boolean> =>
   attempt('The task could not be updated.', async () => {
-    await mutatePath('conversations.archive', { conversationId, archived })
+    const { stopped } = await mutatePath('conversations.archive', { conversationId, archived })
     await invalidateTasks(queryClient, conversationId)
     if (!archived) return
-    toast('Task archived', { action: { label: 'Undo', onClick: () => setArchived(conversationId, false) } })
+    toast('Task archived', {
+      description: stopped && 'Its work has stopped.',
+      action: { label: 'Undo', onClick: () => setArchived(conversationId, false) },
+    })
   })
 
 /** `leave` takes the task off the screen. Whatever still shows it would fetch its record or save its draft again. */

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/identifiers.ts'
 import { messageText } from '../../../../shared/tasks/message-parts.ts'
-import { listMessages } from '../../../db/index.ts'
+import { countRelayedMessage, getThread, listMessages, threadForConversation } from '../../../db/index.ts'
 import { taskOutcome } from '../../delegation/task-outcome.ts'
 import { taskExecutionState } from '../../threads/execution-state.ts'
 import { requiredString } from '../tool-arguments.ts'
@@ -11,10 +11,15 @@ import { type Coordination, MAX_MESSAGE_LENGTH, sendAsTask, targetOf } from './c
 /** Well within the minute that the daemon waits for a tool's result. */
 const MAX_WAIT_MS = 30_000
 const POLL_MS = 250
+/**
+ * How many messages a task takes from turns that another task's message began, until the person goes on there. Two tasks
+ * that answer each other would never end. Turns that the person, a Mission or a schedule began may send any number.
+ */
+const MAX_RELAYED_MESSAGES = 10
 
 /** Lets a task look at other tasks, write to them, wait for them and stop them. */
 export function taskTools(coordination: Coordination): ToolHandlers {
-  const { db, conversations, sender } = coordination
+  const { db, threads, conversations, sender } = coordination
   return {
     async list_tasks() {
       const page = await conversations.list({
@@ -57,8 +62,22 @@ export function taskTools(coordination: Coordination): ToolHandlers {
     async message_task(call) {
       const { id, title } = await conversations.get(targetOf(coordination, call))
       const text = requiredString(call.args, 'message', MAX_MESSAGE_LENGTH)
+      const threadId = threadForConversation(db, id)?.id ?? ''
+      if (threads.isRelaying(call.threadId) && !countRelayedMessage(db, threadId, MAX_RELAYED_MESSAGES))
+        throw new Error(
+          'Tasks have set each other to work for a while, and the person has not written to that one since. It takes no more messages until they go on there.',
+        )
       const receipt = await sendAsTask(coordination, call, { to: id, text })
-      return dynamicToolResult(true, { action: receipt.kind, task_id: id, title, receipt })
+      const isResting = getThread(db, threadId)?.restsWith != null
+      return dynamicToolResult(true, {
+        action: receipt.kind,
+        task_id: id,
+        title,
+        receipt,
+        ...(isResting && {
+          note: 'The person has stopped that task. It gets your message once they go on there: do not wait for it.',
+        }),
+      })
     },
 
     async wait_task(call) {

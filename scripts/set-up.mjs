@@ -15,9 +15,10 @@ export const TEST_PROGRAMS = {
   // The application does without these two, and then shows no pages of the Office files that it writes.
   soffice: ['libreoffice-writer-nogui', 'libreoffice-impress-nogui', 'libreoffice-calc-nogui'],
   pdftoppm: 'poppler-utils',
-  // A display, its window manager, and a keyboard and pointer for it.
+  // A display, its window manager or its Wayland desktop, and a keyboard and pointer for it.
   Xvfb: 'xvfb',
   openbox: 'openbox',
+  weston: 'weston',
   xdotool: 'xdotool',
   ps: 'procps',
   chattr: 'e2fsprogs',

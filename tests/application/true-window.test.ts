@@ -1,7 +1,9 @@
+import { readlinkSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { asPerson, openWindow, startWeb } from '../../src/platform/chromium/web.fixture.ts'
+import { asPerson, engineOf, openWindow, startWeb } from '../../src/platform/chromium/web.fixture.ts'
 import { startOrvo } from '../harness/orvo.ts'
-import { startDisplay } from '../harness/page/display.ts'
+import { startDisplay, startWaylandDesktop } from '../harness/page/display.ts'
 import { untilReady } from '../harness/page/interface.ts'
 
 test.runIf(process.platform === 'linux')('closing the window on a real display ends Orvo', async () => {
@@ -33,5 +35,73 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(state).toBe('minimized')
     window.show()
     await expect.poll(state).toBe('normal')
+  },
+)
+
+test.runIf(process.platform === 'linux').each([
+  ['of old links', 'SingletonCookie'],
+  ['of everything', ''],
+])('a dialog opens also once the system has cleared the temporary folder %s', async (_case, cleared) => {
+  const display = await startDisplay()
+  onTestFinished(display.end)
+  const web = startWeb({ env: { ...process.env, ...display.env } })
+  await openWindow(web, { '/': '<p>' })
+  const profile = join(web.root, 'Partitions/orvo-app')
+  const engine = engineOf(profile)
+  rmSync(join(dirname(readlinkSync(join(profile, 'SingletonSocket'))), cleared), { recursive: true })
+
+  const chosen = web.desktop.dialogs.chooseFolder({ title: 'A folder', button: 'Choose' })
+  await expect.poll(display.activeTitle).toContain('A folder')
+  await display.press('Escape')
+  expect(await chosen).toBe(null)
+  expect(engineOf(profile)).toBe(engine)
+})
+
+test.runIf(process.platform === 'linux')(
+  'a dialog that Wayland leaves behind the window comes back when the person presses something there',
+  async () => {
+    const desktop = await startWaylandDesktop()
+    onTestFinished(desktop.end)
+    const web = startWeb({ env: { ...process.env, ...desktop.env } })
+    const window = await openWindow(web, { '/': '<p>' })
+    await window.page.load('app://app/')
+    window.show()
+    await expect.poll(() => window.focused).toBe(true)
+
+    const chosen = web.desktop.dialogs.chooseFolder({ title: 'A folder', button: 'Choose' })
+    await expect.poll(() => window.focused).toBe(false)
+    await desktop.press('super+Tab')
+    await expect.poll(() => window.focused).toBe(true)
+    // The first click may come before the dialog has loaded.
+    const click = () => desktop.click().then(() => window.focused)
+    await expect.poll(click, { interval: 2000 }).toBe(false)
+    await desktop.press('Escape')
+    expect(await chosen).toBe(null)
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'one box can follow another on Wayland, and text be copied between',
+  async () => {
+    const desktop = await startWaylandDesktop()
+    onTestFinished(desktop.end)
+    const { dialogs, clipboard } = startWeb({ env: { ...process.env, ...desktop.env } }).desktop
+    const box = {
+      title: '',
+      message: 'Trouble',
+      detail: '',
+      buttons: ['Quit', 'Copy'],
+      defaultId: 1,
+      cancelId: 0,
+    }
+    for (let boxes = 0; boxes < 2; boxes++) {
+      let answer: number | undefined
+      void dialogs.message(box).then(pressed => {
+        answer = pressed
+      })
+      const pressReturn = () => desktop.press('Return').then(() => answer)
+      await expect.poll(pressReturn).toBe(1)
+      await clipboard.writeText('x')
+    }
   },
 )

@@ -1,5 +1,8 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import type { Locator } from 'playwright-core'
@@ -24,26 +27,14 @@ export interface Display {
 
 /** Starts a display with a window manager, for the few tests that need a true window. Linux only. */
 export async function startDisplay(): Promise<Display> {
-  // Without `-r`, a key that a busy machine is late to release would repeat.
-  const options = ['-r', '-displayfd', '3', '-screen', '0', '1600x1200x24', '-nolisten', 'tcp', '-noreset']
-  const server = spawn('Xvfb', options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
-  await once(server, 'spawn')
-  // The server writes the number it chose once it can be used.
-  const [number] = await once(server.stdio[3] as Readable, 'data')
-  const env = { DISPLAY: `:${String(number).trim()}` }
-  const onDisplay = { env: { ...process.env, ...env } }
+  const { env, xdotool, end } = await startScreen()
   // The window manager runs its startup command once it manages windows.
   const manager = spawn('openbox', ['--startup', 'echo'], {
-    ...onDisplay,
+    env: { ...process.env, ...env },
     stdio: ['ignore', 'pipe', 'ignore'],
   })
   await once(manager, 'spawn')
   await once(manager.stdout, 'data')
-
-  async function xdotool(...args: (string | number)[]): Promise<string> {
-    const { stdout } = await promisify(execFile)('xdotool', args.map(String), onDisplay)
-    return stdout.trim()
-  }
 
   return {
     env,
@@ -70,8 +61,59 @@ export async function startDisplay(): Promise<Display> {
     },
     end() {
       manager.kill()
-      server.kill()
+      end()
     },
+  }
+}
+
+/** Here no application can raise a window, bring back one that it has minimised, or learn where one is. */
+export interface WaylandDesktop extends Pick<Display, 'env' | 'press' | 'end'> {
+  /** In the middle of the screen, which any large window covers. */
+  click(): Promise<void>
+}
+
+export async function startWaylandDesktop(): Promise<WaylandDesktop> {
+  const { env, xdotool, end } = await startScreen()
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-wayland-'))
+  const socket = join(folder, 'wayland')
+  const desktop = spawn(
+    'weston',
+    // It gets the keys that are pressed while the pointer is on it, so it has to fill the screen.
+    ['--backend=x11-backend.so', '--width=1600', '--height=1200', '--idle-time=0', `--socket=${socket}`],
+    { env: { ...process.env, ...env, XDG_RUNTIME_DIR: folder }, stdio: 'ignore' },
+  )
+  await once(desktop, 'spawn')
+  await expect.poll(() => existsSync(socket)).toBe(true)
+
+  return {
+    env: { XDG_SESSION_TYPE: 'wayland', XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: socket, DISPLAY: '' },
+    click: async () => void (await xdotool('click', 1)),
+    press: async keys => void (await xdotool('key', keys)),
+    end() {
+      desktop.kill()
+      end()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+/** A virtual screen without anything on it. */
+async function startScreen() {
+  // Without `-r`, a key that a busy machine is late to release would repeat.
+  const options = ['-r', '-displayfd', '3', '-screen', '0', '1600x1200x24', '-nolisten', 'tcp', '-noreset']
+  const server = spawn('Xvfb', options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  await once(server, 'spawn')
+  // The server writes the number it chose once it can be used.
+  const [number] = await once(server.stdio[3] as Readable, 'data')
+  const env = { DISPLAY: `:${String(number).trim()}` }
+  return {
+    env,
+    async xdotool(...args: (string | number)[]): Promise<string> {
+      const onScreen = { env: { ...process.env, ...env } }
+      const { stdout } = await promisify(execFile)('xdotool', args.map(String), onScreen)
+      return stdout.trim()
+    },
+    end: () => void server.kill(),
   }
 }
 

@@ -68,18 +68,26 @@ test('nothing can be copied or notified before a window was open', async () => {
   expect(notices.supported).toBe(false)
 })
 
+test('a message box is as high as its text', async () => {
+  const { dialogs } = createDesktopServices(web.engines)
+  const answered = dialogs.message({ ...box, message: 'A short one' })
+  // Without a display only the engine's first window can change its size.
+  const page = await pageWith('A short one')
+  await expect.poll(() => page.evaluate('innerHeight - document.body.offsetHeight')).toBe(0)
+  await page.keyboard.press('Escape')
+  await answered
+})
+
 test.each([
   ['a pressed button', (page: Page) => page.getByRole('button', { name: 'Copy' }).click(), 2],
   ['Enter, the default', (page: Page) => page.keyboard.press('Enter'), 1],
   ['Escape', (page: Page) => page.keyboard.press('Escape'), 0],
   ['a closed window', (page: Page) => page.close(), 0],
-])('a message box is as high as its text, and answers %s', async (name, act, answer) => {
+])('a message box answers %s', async (name, act, answer) => {
   const { dialogs, clipboard } = createDesktopServices(web.engines)
   const message = `Told by ${name} <b>&amp;`
   const answered = dialogs.message({ ...box, message })
   let page = await pageWith(message)
-  // Without a display only the engine's first window can change its size: the last of these cases closes it.
-  await expect.poll(() => page.evaluate('innerHeight - document.body.offsetHeight')).toBe(0)
   await act(page)
   expect(await answered).toBe(answer)
 

@@ -1,7 +1,7 @@
 import { within } from '../../../node/within.ts'
 import { fault } from '../../fault.ts'
 import type { Engines } from '../engines/engine-pool.ts'
-import type { InternalPageOptions } from './internal-pages.ts'
+import type { Closed, InternalPageOptions } from './internal-pages.ts'
 
 /** Loading usually takes 0.1 s. The limit keeps a broken engine from blocking the caller for ever. */
 const LOAD_MS = 20_000
@@ -16,8 +16,14 @@ export interface DialogPageOptions extends Pick<InternalPageOptions, 'window'> {
 export interface DialogPage {
   /** Calls a global function of the page with a user gesture, and waits for its result. */
   call(name: string, value: unknown): Promise<void>
-  readonly closed: Promise<void>
+  readonly closed: Promise<Closed>
   close(): void
+}
+
+/** Shows a dialog until it is answered or closed, in another window if the first was lost behind the main one. */
+export async function showDialog(...dialog: Parameters<typeof openDialogPage>): Promise<void> {
+  let lost = true
+  while (lost) ({ lost } = await (await openDialogPage(...dialog)).closed)
 }
 
 /** Opens an internal page that runs a script, and passes on its messages. An empty one means "loaded". */

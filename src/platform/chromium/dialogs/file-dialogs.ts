@@ -7,7 +7,7 @@ import { log } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
 import filePage from '../injected/dialogs/file-dialog.ts?script'
 import type { FileDialogProps, FileDialogReply, FileDialogRequest, Listing } from './dialog-messages.ts'
-import { openDialogPage } from './dialog-page.ts'
+import { showDialog } from './dialog-page.ts'
 
 const WINDOW_SIZE = { width: 640, height: 520 }
 
@@ -51,7 +51,7 @@ export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
     const absolute = (path: string) => resolve(at, path.replace(/^~(?=\/|$)/, homedir()))
 
     try {
-      const page = await openDialogPage(
+      await showDialog(
         engines,
         { title: props.title, script: filePage, props, window: WINDOW_SIZE },
         (message, page) => {
@@ -69,7 +69,6 @@ export function fileDialogs(engines: Engines): Omit<Dialogs, 'message'> {
           last = last.catch(() => {})
         },
       )
-      await page.closed
     } catch (error) {
       log('warn', 'platform.file_dialog_not_shown', { error })
     }

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
+import { delay } from '../../../node/process-groups.ts'
 import { fault } from '../../fault.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
 import { fireAndForget } from '../cdp/fire-and-forget.ts'
@@ -7,11 +9,18 @@ import type { Engine } from '../engines/engine.ts'
 const ORIGIN = 'https://orvo'
 /** How long a window may take to appear; only a broken engine needs it. */
 const OPEN_TIMEOUT_MS = 10_000
+/** How long a desktop may take to raise a window. */
+const RAISE_MS = 500
+
+/** A dialog is `lost` when it lay behind the main window and could not be raised. Its caller then opens it anew. */
+export interface Closed {
+  lost: boolean
+}
 
 /** A page of the platform itself: a message box, a file dialog, or the hidden one for clipboard and notifications. */
 export interface InternalPage extends CdpSession {
   /** Resolves once the page is gone, whether the person, `close` or the engine's end took it; never rejects. */
-  readonly closed: Promise<void>
+  readonly closed: Promise<Closed>
   close(): void
 }
 
@@ -34,12 +43,24 @@ export interface InternalPages {
   /** The document for an address, resolving once its page is prepared; null when the address is none of ours. */
   documentAt(url: string): Promise<string> | null
   /**
-   * Hands over the window that the engine started with. Dialogs then take turns in it and it is minimised in between,
-   * which keeps the engine alive: text copied to the clipboard lasts only as long as the engine that copied it.
+   * Hands over the only window that the engine started with, for the first dialog. From then on the window of an
+   * answered dialog stays, minimised, until the next one shows: an engine without any cannot copy text. It is not used
+   * again, as Wayland lets no application bring back what it has minimised.
    */
   lend(targetId: string): void
-  /** Shows an open dialog again, which the window that waits for its answer may have covered. */
+  /** Raises the open dialog, which the window that waits for its answer may have covered. */
   bringForward(): void
+  /**
+   * The same where the person has pressed something in that window. Many a desktop lets no window raise itself, but all
+   * show a new one in front: while `isCovered` still holds, the dialog is closed for its caller to open it anew.
+   */
+  recall(isCovered: () => boolean): Promise<void>
+}
+
+interface Dialog {
+  targetId: string
+  sessionId: string
+  lost: boolean
 }
 
 interface PendingPage {
@@ -51,13 +72,13 @@ type Size = NonNullable<InternalPageOptions['window']>
 
 export function createInternalPages(engine: Engine): InternalPages {
   const pending = new Map<string, PendingPage>()
-  let spare: string | null = null
-  /** The dialog that was opened last, while it is open. */
-  let front: string | null = null
-  // The person can close a minimised window, too.
-  engine.on('Target.targetDestroyed', ({ targetId }) => {
-    if (targetId === spare) spare = null
-  })
+  /** The window that the engine started with, until a dialog takes it. */
+  let lent: string | null = null
+  let keepsWindow = false
+  /** That of the latest answered dialog. */
+  let kept: string | null = null
+  /** The open ones, the latest first. */
+  let dialogs: readonly Dialog[] = []
 
   const open = async ({ html, window, prepare }: InternalPageOptions): Promise<InternalPage> => {
     const address = `${ORIGIN}/${randomUUID()}`
@@ -74,13 +95,17 @@ export function createInternalPages(engine: Engine): InternalPages {
     // Awaited only for a window from `engine.openWindow`; otherwise its rejection means nothing.
     appeared.catch(() => {})
 
-    const reused = window && spare
-    if (reused) spare = null
+    const first = window && lent
+    if (first) lent = null
     try {
-      const targetId = reused || (await create(address, window)) || (await appeared)
+      const targetId = first || (await create(address, window)) || (await appeared)
       const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
       const session = engine.session(sessionId)
-      const closed = gone(sessionId)
+      const dialog: Dialog = { targetId, sessionId, lost: false }
+      const closed = gone(sessionId).then((): Closed => {
+        dialogs = dialogs.filter(other => other !== dialog)
+        return dialog
+      })
       await Promise.all([
         engine.send('Browser.grantPermissions', {
           origin: ORIGIN,
@@ -91,25 +116,14 @@ export function createInternalPages(engine: Engine): InternalPages {
         prepare?.(session),
       ])
       release(html)
-      if (reused || !window) await session.send('Page.navigate', { url: address })
+      if (first || !window) await session.send('Page.navigate', { url: address })
       if (window) {
-        await place(targetId, window)
-        front = targetId
-        closed.then(() => {
-          if (front === targetId) front = null
-        })
-        // A window that was minimised comes back without the keyboard.
-        await engine.send('Target.activateTarget', { targetId })
+        await setBounds(targetId, window)
+        await raise(dialog)
+        dialogs = [dialog, ...dialogs]
+        keep(null)
       }
-      const close = async () => {
-        if (!reused) return engine.send('Target.closeTarget', { targetId })
-        await place(reused, null)
-        // Set before `closed` resolves, because the caller may open the next dialog at once.
-        spare = reused
-        await engine.send('Target.detachFromTarget', { sessionId })
-      }
-      // Closing fails only when the person has just closed the page.
-      return { ...session, closed, close: () => void close().catch(() => {}) }
+      return { ...session, closed, close: () => fireAndForget(close(dialog)) }
     } catch (error) {
       pending.delete(address)
       throw error
@@ -119,23 +133,35 @@ export function createInternalPages(engine: Engine): InternalPages {
   /** Returns the new page's target id, or null when the engine will report it later through `claims`. */
   const create = async (url: string, window: Size | null): Promise<string | null> => {
     if (window && !engine.hidden) {
-      engine.openWindow([`--app=${url}`, `--window-size=${window.width},${window.height}`])
-      return null
+      const flags = [`--app=${url}`, `--window-size=${window.width},${window.height}`]
+      if (engine.openWindow(flags)) return null
     }
     // A hidden page takes no commands while its first document is held back, so that comes later.
     const page = window ? { url, newWindow: true, ...window } : { url: 'about:blank', hidden: true }
     return (await engine.send('Target.createTarget', page)).targetId
   }
 
-  /** Shows a window at this size, or minimises it. */
-  const place = async (targetId: string, size: Size | null) => {
+  const setBounds = async (targetId: string, bounds: Protocol.Browser.Bounds) => {
     const { windowId } = await engine.send('Browser.getWindowForTarget', { targetId })
-    const set = (bounds: object) => engine.send('Browser.setWindowBounds', { windowId, bounds })
-    await set({ windowState: size ? 'normal' : 'minimized' })
-    if (size) await set(size)
+    await engine.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
-  /** Resolves when the page has closed, or we have detached from it. */
+  const raise = ({ targetId }: Dialog) => engine.send('Target.activateTarget', { targetId })
+
+  const closeWindow = (targetId: string) => fireAndForget(engine.send('Target.closeTarget', { targetId }))
+
+  const keep = (targetId: string | null) => {
+    if (kept) closeWindow(kept)
+    kept = targetId
+  }
+
+  const close = async ({ targetId, sessionId }: Dialog) => {
+    if (!keepsWindow) return closeWindow(targetId)
+    keep(targetId)
+    await setBounds(targetId, { windowState: 'minimized' })
+    await engine.send('Target.detachFromTarget', { sessionId })
+  }
+
   const gone = (sessionId: string) =>
     new Promise<void>(resolve => {
       const end = () => {
@@ -153,10 +179,21 @@ export function createInternalPages(engine: Engine): InternalPages {
       return pending.has(url)
     },
     lend(targetId) {
-      spare = targetId
+      lent = targetId
+      keepsWindow = true
     },
     bringForward() {
-      if (front) fireAndForget(engine.send('Target.activateTarget', { targetId: front }))
+      const [front] = dialogs
+      if (front) fireAndForget(raise(front))
+    },
+    async recall(isCovered) {
+      const [front] = dialogs
+      if (!front) return
+      fireAndForget(raise(front))
+      await delay(RAISE_MS)
+      if (!dialogs.includes(front) || !isCovered()) return
+      front.lost = true
+      closeWindow(front.targetId)
     },
     documentAt(url) {
       const page = pending.get(url)

@@ -3,7 +3,7 @@ import { log } from '../../log.ts'
 import type { Engines } from '../engines/engine-pool.ts'
 import script from '../injected/dialogs/message-box.ts?script'
 import type { MessageBoxProps } from './dialog-messages.ts'
-import { openDialogPage } from './dialog-page.ts'
+import { showDialog } from './dialog-page.ts'
 
 /** Its page then gives it the height that the text needs. */
 const WINDOW_SIZE = { width: 460, height: 480 }
@@ -18,15 +18,10 @@ export function messageBox(engines: Engines): Dialogs['message'] {
       defaultId: buttons[defaultId] === undefined ? 0 : defaultId,
     }
     try {
-      const page = await openDialogPage(
-        engines,
-        { title, script, props, window: WINDOW_SIZE },
-        (pressed, page) => {
-          if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
-          page.close()
-        },
-      )
-      await page.closed
+      await showDialog(engines, { title, script, props, window: WINDOW_SIZE }, (pressed, page) => {
+        if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
+        page.close()
+      })
     } catch (error) {
       log('warn', 'platform.box_not_shown', { error })
       process.stderr.write(`${[...new Set([title, message, detail])].join('\n\n')}\n`)

@@ -9,6 +9,7 @@ import { fault } from '../../fault.ts'
 import { log } from '../../log.ts'
 import { type CdpConnection, connectCdp } from '../cdp/cdp-connection.ts'
 import { cachesOf } from './profile-folder.ts'
+import { canHandOver } from './profile-singleton.ts'
 
 /** One running Chromium: commands to the engine as a whole, and through `session` to its pages. */
 export interface Engine extends CdpConnection {
@@ -21,8 +22,11 @@ export interface Engine extends CdpConnection {
   readonly ended: Promise<{ code: number | null; signal: string | null }>
   /** Asks the engine to end, so that cookies and storage are written, and kills it after two seconds. */
   end(): Promise<void>
-  /** Opens a window in this engine by starting the program again on the same profile, which hands over to it. */
-  openWindow(flags: readonly string[]): void
+  /**
+   * Opens a window in this engine by starting the program again on the same profile, which hands over to it. Returns
+   * false, and opens none, where a second start would not find the engine.
+   */
+  openWindow(flags: readonly string[]): boolean
 }
 
 type Environment = Readonly<Record<string, string | undefined>>
@@ -164,9 +168,13 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       clearTimeout(deadline)
     },
     openWindow(more) {
+      if (!canHandOver(profile)) return false
       const second = spawn(program, [...flags, ...more], { env, detached: true, stdio: 'ignore' })
       second.once('error', error => log('error', 'platform.window_failed', { error }))
       second.unref()
+      // If the engine ends just now, the second start finds none and would stay on the profile as an engine of its own.
+      ended.then(() => second.kill('SIGKILL'))
+      return true
     },
   }
 }

@@ -24,8 +24,11 @@ const MAX_TITLE_CHARS = 500
 const top = window === window.top
 const isMainWindow = top && !orvo.embedded
 
-// Before every other listener, so that nothing in the interface hears what the person types into a view.
-if (isMainWindow) forwardViewInput(orvo.mac)
+if (isMainWindow) {
+  window.addEventListener('pointerdown', () => report({ kind: 'press' }), true)
+  // Before the interface's own listeners, so that none of them hears what the person types into a view.
+  forwardViewInput(orvo.mac)
+}
 if (orvo.embedded) adaptToEmbedding()
 if (orvo.embedded) refuseUnexpectedKeys()
 

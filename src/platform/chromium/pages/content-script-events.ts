@@ -9,6 +9,8 @@ export type ContentScriptEvent =
   | { kind: 'icons'; urls: string[] }
   | { kind: 'focus'; on: boolean }
   | { kind: 'resize' }
+  /** The pointer was pressed in the window, a view's surface included. */
+  | { kind: 'press' }
   | { kind: 'key'; command: 'close' | 'quit' }
   /** From the window's page: input on the surface of the view whose page has this id. */
   | { kind: 'view-input'; view: number; input: ViewInput }

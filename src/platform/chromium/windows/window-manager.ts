@@ -69,12 +69,13 @@ export class WindowManager implements Windows {
     pages.add(page)
     pageMade(page)
     await profile.grantToInterface(engine)
-    return EngineWindow.open({
+    const window: EngineWindow = await EngineWindow.open({
       engine,
       page,
       minimum: { width: options.minWidth, height: options.minHeight },
       activated,
       focused: () => internalPages.bringForward(),
+      pressed: () => void internalPages.recall(() => window.focused),
       quit,
       gone: lost => {
         this.#open = false
@@ -84,6 +85,7 @@ export class WindowManager implements Windows {
         void engine.end()
       },
     })
+    return window
   }
 }
 

@@ -29,6 +29,8 @@ export interface EngineWindowOptions {
   activated(): void
   /** The window has got the keyboard. */
   focused(): void
+  /** The person has pressed something in it, or in a view. */
+  pressed(): void
   quit(): void
   /** `lost` when the engine has ended unasked. */
   gone(lost: boolean): void
@@ -164,7 +166,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     if (event.kind === 'focus') {
       this.#focused = event.on
       if (event.on) this.#options.focused()
-    } else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
+    } else if (event.kind === 'press') this.#options.pressed()
+    else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
     else if (event.kind === 'key') {
       if (event.command === 'close') this.close()
       else this.#options.quit()

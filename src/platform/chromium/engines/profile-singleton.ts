@@ -1,0 +1,33 @@
+import { existsSync, readlinkSync, symlinkSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+/**
+ * By three links in a profile Chromium lets only one engine run on it. `SingletonLock` names the machine and the process
+ * of that engine, and `SingletonSocket` a socket in the temporary folder, where it hears of later starts. These reach it
+ * only if a link beside the socket says the same as `SingletonCookie`.
+ */
+
+/**
+ * Whether a further start would hand over to the engine that runs on a profile; otherwise it would take the profile
+ * from it. Systems clear their temporary folder of old links, but not of sockets in use, so that link is put back.
+ */
+export function canHandOver(profile: string): boolean {
+  try {
+    const socket = readlinkSync(join(profile, 'SingletonSocket'))
+    const cookie = join(dirname(socket), 'SingletonCookie')
+    if (!existsSync(socket)) return false
+    // What the link names is no file, so only reading it tells that it is there.
+    if (!isLink(cookie)) symlinkSync(readlinkSync(join(profile, 'SingletonCookie')), cookie)
+    return true
+  } catch {
+    return false // The folder has gone, or another program has removed the profile's own links.
+  }
+}
+
+function isLink(path: string): boolean {
+  try {
+    return Boolean(readlinkSync(path))
+  } catch {
+    return false
+  }
+}

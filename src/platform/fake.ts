@@ -155,6 +155,7 @@ class FakeApp extends Emitter<AppEvents> implements App {
   async claimSingle() {
     return true
   }
+  async lockRoot() {}
   setColorScheme(scheme: string) {
     this.#recordCall('app.setColorScheme', scheme)
   }

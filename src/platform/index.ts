@@ -32,6 +32,7 @@ const web = createWeb({
   packaged: build.packaged,
   version: build.version,
   root: () => app.root,
+  holdsRoot: () => app.holdsRoot,
   dumps: () => app.dumps,
   colorScheme: () => app.colorScheme,
   pageMade: page => app.raise('page-made', { page }),

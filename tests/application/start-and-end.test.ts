@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -55,6 +64,23 @@ test('a second start of an installed application hands its link to the first and
   expect(statSync(first.root).mode & 0o777).toBe(0o700)
   const steps = [...log().matchAll(/"step":"([\w-]+)"/g)].map(([, step]) => step)
   expect(steps).toEqual(['windows', 'agent-runtime', 'ipc', 'protocol', 'settings', 'database', 'logs'])
+})
+
+test('a second start from source, on this machine or another, says that it is one and touches nothing', async () => {
+  const home = tempFolder()
+  const first = await startOrvo({ home })
+  onTestFinished(first.end)
+  const working = join(first.root, 'runtime/of-the-first')
+  writeFileSync(working, '')
+  const engineLock = join(first.root, 'Partitions/orvo-app/SingletonLock')
+  rmSync(engineLock)
+  symlinkSync('elsewhere-1', engineLock)
+
+  const second = launchOrvo({ home })
+  onTestFinished(second.end)
+  const box = await second.pageAt('https://orvo/')
+  await box.getByText('Another Orvo is running on this data folder.').waitFor()
+  expect(existsSync(working)).toBe(true)
 })
 
 /** As the interface does it for a person who wants all their data gone. */

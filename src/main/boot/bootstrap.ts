@@ -45,6 +45,7 @@ export async function bootstrap(options: BootOptions): Promise<Booted> {
   await phases.run('check-node', 'unknown', () => refuseOtherNode(app.folder))
   await phases.run('resolve-paths', 'path-refused', async () => {
     refuseUnsafe(paths, app.folder)
+    await app.lockRoot()
     await prepareUserData(paths, app.root)
   })
   await phases.run('logging', 'unknown', () =>

@@ -10,6 +10,7 @@ export function hiddenWeb(folder: string): WebOptions {
     packaged: false,
     version: '1.2.3',
     root: () => folder,
+    holdsRoot: () => true,
     dumps: () => false,
     colorScheme: () => 'light dark',
     pageMade: nothing,

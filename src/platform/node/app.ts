@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process'
-import { closeSync } from 'node:fs'
+import { closeSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { BRAND } from '../../shared/brand.ts'
 import type { App, AppEvents } from '../contract.ts'
 import { Emitter, mayPass } from '../emitter.ts'
+import { fault } from '../fault.ts'
 import { log, logIgnored } from '../log.ts'
 import { ignoreDebuggerSignal } from './debugger-signal.ts'
 import type { Start } from './single-instance-lock.ts'
@@ -35,6 +37,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
   readonly #parts: AppParts
   readonly #started: Promise<void>
   #claim: Promise<(() => void) | null> | undefined
+  #unlockRoot: (() => void) | null = null
   #leaving: Promise<never> | undefined
   #relaunch = false
   #hungUp = false
@@ -53,6 +56,10 @@ export class AppLife extends Emitter<AppEvents> implements App {
     // With the terminal closed every write raises an error, and logging that error would raise the next.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
     this.#started = this.#start()
+  }
+
+  get holdsRoot(): boolean {
+    return this.#unlockRoot !== null
   }
 
   /** Computed on demand: the first use of `Intl` is slow enough to delay the start. */
@@ -86,15 +93,30 @@ export class AppLife extends Emitter<AppEvents> implements App {
   async claimSingle(): Promise<boolean> {
     const start = { argv: process.argv, cwd: process.cwd() }
     const onSecondStart = (second: Start) => this.raise('second-start', second)
-    // Imported late: the lock needs the SQLite library, which unpackaged builds need not wait for.
+    // Imported late, like all that needs the SQLite library: where that does not load, a box can still say so.
     this.#claim ??= import('./single-instance-lock.ts')
       .then(({ claimSingle }) => claimSingle(this.#parts.paths.cache, this.root, start, onSecondStart))
       .catch(error => {
-        // Start without the lock rather than not at all: Chromium's own profile lock still stops a second window.
+        // Start without the lock rather than not at all: `lockRoot` still stops a second one, and says so.
         log('error', 'platform.claim_failed', { error })
         return () => {}
       })
     return (await this.#claim) !== null
+  }
+
+  async lockRoot(): Promise<void> {
+    const folder = join(this.root, 'Partitions/orvo-app')
+    try {
+      const { lockFile } = await import('./file-lock.ts')
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+      this.#unlockRoot = lockFile(join(folder, 'orvo.lock'))
+    } catch (error) {
+      // The disk may be full or closed to writing. The boot finds out whether Orvo can work on it, and says why not.
+      log('error', 'platform.root_not_locked', { error })
+      return
+    }
+    if (!this.#unlockRoot)
+      throw fault('PROFILE_BUSY', `Another ${BRAND.name} is running on this data folder.`)
   }
 
   setColorScheme(scheme: Parameters<App['setColorScheme']>[0]): void {
@@ -140,7 +162,8 @@ export class AppLife extends Emitter<AppEvents> implements App {
       await this.#parts.endEngines()
       // Killed last, so that their supervisor has no time left to restart them.
       this.#parts.killUtilities()
-      // Release the single-instance lock before the relaunched process asks for it.
+      // Release both locks before the relaunched process asks for them.
+      this.#unlockRoot?.()
       const release = await this.#claim
       release?.()
     } catch (error) {

@@ -4,8 +4,9 @@ import { connect, createServer, type Server } from 'node:net'
 import { join, resolve } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
-import Database from 'better-sqlite3'
+import { fault } from '../fault.ts'
 import { log } from '../log.ts'
+import { lockFile } from './file-lock.ts'
 
 /** How a process was started. */
 export interface Start {
@@ -18,9 +19,9 @@ const HAND_OVER_TIMEOUT_MS = 10_000
 
 /**
  * Makes this process the only one for a data root and returns the function that releases the lock. If another
- * process holds it, forwards this launch's arguments there and returns null. The lock is an exclusive SQLite lock,
- * which the system frees when its holder crashes. The socket beside it only carries the arguments: were it the
- * lock, two processes that find a stale socket could both take it over.
+ * process holds it, forwards this launch's arguments there and returns null; fails when nobody takes them. The socket
+ * beside the lock only carries the arguments: were it the lock, two processes that find a stale socket could both take
+ * it over.
  */
 export async function claimSingle(
   folder: string,
@@ -31,12 +32,12 @@ export async function claimSingle(
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   // Short, because the system cuts a socket's path at some hundred characters.
   const name = hash('sha256', resolve(root)).slice(0, 16)
-  const lockFile = join(folder, `${name}.lock`)
+  const lock = join(folder, `${name}.lock`)
   const socket = join(folder, `${name}.sock`)
 
   const giveUpAt = Date.now() + HAND_OVER_TIMEOUT_MS
   while (Date.now() < giveUpAt) {
-    const unlock = lock(lockFile)
+    const unlock = lockFile(lock)
     if (unlock) {
       const server = await listen(socket, onStart)
       return () => {
@@ -48,21 +49,7 @@ export async function claimSingle(
     // Try again: the holder may not be listening yet, may be exiting, or may itself only have probed the lock.
     await delay(20 + Math.random() * 30)
   }
-  log('warn', 'platform.start_not_handed_over')
-  return null
-}
-
-/** Null when another process has the lock. */
-function lock(path: string): (() => void) | null {
-  const database = new Database(path, { timeout: 0 })
-  try {
-    database.exec('BEGIN EXCLUSIVE')
-    return () => database.close()
-  } catch (error) {
-    database.close()
-    if (error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY') return null
-    throw error
-  }
+  throw fault('FAILED', 'The process that holds the lock does not answer.')
 }
 
 async function listen(path: string, onStart: (start: Start) => void): Promise<Server | null> {

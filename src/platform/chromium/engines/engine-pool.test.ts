@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -38,6 +38,21 @@ test('what keeps the window from opening is told in a sentence of its own', asyn
     code: 'PROFILE_BUSY',
     message: 'Another Orvo is running on this data folder.',
   })
+})
+
+test('what an engine on another machine has locked opens only where no other Orvo can be using it', async () => {
+  const lock = (root: string, name: string) => {
+    mkdirSync(join(root, 'Partitions', name), { recursive: true })
+    symlinkSync('elsewhere-1', join(root, 'Partitions', name, 'SingletonLock'))
+  }
+  const shared = startWeb({ holdsRoot: () => false })
+  lock(shared.root, 'orvo-app')
+  await expect(openWindow(shared, {})).rejects.toMatchObject({ code: 'PROFILE_BUSY' })
+
+  const own = startWeb()
+  for (const name of ['orvo-app', 'task-one']) lock(own.root, name)
+  await openWindow(own, {})
+  await own.profiles.open('persist:task-one')
 })
 
 /** A web whose browser is a script of the test's own, which finds `$ROOT`. */

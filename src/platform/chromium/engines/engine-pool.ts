@@ -17,6 +17,7 @@ import { type Engine, type EngineOptions, startEngine } from './engine.ts'
 import { findEngines, HOW_TO_GET_AN_ENGINE } from './find-engines.mjs'
 import { PageRegistry } from './page-registry.ts'
 import { makeProfileFolder, NO_PRECONNECTS, WEB_SCHEMES_ONLY } from './profile-folder.ts'
+import { removeStaleLock } from './profile-singleton.ts'
 
 /** The application's engines, as dialogs, clipboard and notifications use them. */
 export interface Engines {
@@ -44,6 +45,8 @@ export interface EnginePoolOptions {
   packaged: boolean
   /** Asked when the main window or a task's profile opens, never before. */
   root(): string
+  /** Whether no other process can be using the root. */
+  holdsRoot(): boolean
   /** Whether the engines write crash dumps into the root. */
   dumps(): boolean
   colorScheme(): string
@@ -122,7 +125,7 @@ export class EnginePool implements Engines {
     await this.#main?.engine.end()
     await this.#dialogs?.then(({ engine }) => engine.end(), ignoreFailedStart)
     const profile = join(this.#options.root(), 'Partitions/orvo-app')
-    makeProfileFolder(profile, NO_PRECONNECTS)
+    this.#prepare(profile, NO_PRECONNECTS)
     const main = await this.#start({
       profile,
       hidden: this.#hidden,
@@ -139,7 +142,7 @@ export class EnginePool implements Engines {
 
   /** Starts the headless engine of a task's profile. */
   async startTask(profile: string): Promise<GuardedEngine> {
-    makeProfileFolder(profile, WEB_SCHEMES_ONLY)
+    this.#prepare(profile, WEB_SCHEMES_ONLY)
     return this.#start({
       profile,
       hidden: true,
@@ -161,6 +164,11 @@ export class EnginePool implements Engines {
     this.#starts.abort()
     this.#starts = new AbortController()
     await Promise.all([...this.#started].map(start => start.then(engine => engine.end(), ignoreFailedStart)))
+  }
+
+  #prepare(profile: string, preferences: object): void {
+    makeProfileFolder(profile, preferences)
+    if (this.#options.holdsRoot()) removeStaleLock(profile)
   }
 
   #dialogEngine(size: InternalPageOptions['window']): Promise<GuardedEngine> {

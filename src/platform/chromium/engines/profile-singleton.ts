@@ -1,4 +1,5 @@
-import { existsSync, readlinkSync, symlinkSync } from 'node:fs'
+import { existsSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 
 /**
@@ -30,4 +31,15 @@ function isLink(path: string): boolean {
   } catch {
     return false
   }
+}
+
+/**
+ * Removes the lock that an engine has left in a crash, for who knows that nobody else uses the profile. Chromium refuses
+ * a profile that seems to be in use on another machine, as it does once this one has a new name. And when the machine
+ * has started anew, it ends whichever Chrome has got the engine's process number by now, the person's own included.
+ */
+export function removeStaleLock(profile: string): void {
+  const lock = join(profile, 'SingletonLock')
+  const isOfThisMachine = isLink(lock) && readlinkSync(lock).replace(/-\d+$/, '') === hostname()
+  if (!isOfThisMachine || !existsSync(join(profile, 'SingletonSocket'))) rmSync(lock, { force: true })
 }

@@ -85,7 +85,7 @@ export class Tab {
   async #loadIcon(urls: string[]): Promise<void> {
     const url = urls.find(isAllowedBrowserUrl)
     const document = this.#document
-    const icon = url && (await loadFavicon(this.page.profile, url))
+    const icon = url && (await loadFavicon(this.page, url))
     if (!icon || document !== this.#document || this.page.destroyed) return
     this.#faviconDataUrl = icon
     this.#options.changed()

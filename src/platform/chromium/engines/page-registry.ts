@@ -51,11 +51,6 @@ export class PageRegistry {
     this.#pages.set(page.targetId, page)
   }
 
-  /** A page that shows a document of this origin. */
-  at(origin: string): EnginePage | undefined {
-    return [...this.#pages.values()].find(({ url }) => URL.canParse(url) && new URL(url).origin === origin)
-  }
-
   async ownerOf(frameId: string): Promise<EnginePage | undefined> {
     const find = () => [...this.#pages.values()].find(page => page.frames.has(frameId))
     const owner = find()

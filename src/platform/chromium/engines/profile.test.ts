@@ -45,7 +45,7 @@ test('the caches that a killed application has left are deleted, and those in us
   expect(existsSync(caches('task-two'))).toBe(false)
 })
 
-test('a fetch sends the site’s cookies, follows redirects, and does not read an endless body to its end', async () => {
+test('a fetch sends cookies only to the page’s own site, follows redirects, and does not read an endless body to its end', async () => {
   let sent = 0
   const origin = await serveWeb(({ url, headers }, response) => {
     if (url === '/') response.setHeader('set-cookie', 'user=ada').end()
@@ -61,13 +61,22 @@ test('a fetch sends the site’s cookies, follows redirects, and does not read a
   })
   const elsewhere = origin.replace('127.0.0.1', 'localhost')
   const profile = await startWeb().profiles.open('persist:task-one')
-  await (await profile.newView()).page.load(origin)
+  const { page } = await profile.newView()
+  await page.load(origin)
+  const other = await profile.newView()
+  await other.page.load(elsewhere)
   const get = async (url: string) => {
-    const { body } = await profile.fetch(url, { maxBytes: 1000, timeoutMs: 20_000 })
+    const { body } = await profile.fetch(url, { maxBytes: 1000, timeoutMs: 20_000, page })
     return body && Buffer.from(body).toString()
   }
-  const urls = [`${origin}/who`, `${origin}/moved`, `${origin}/endless`, `${elsewhere}/endless`]
-  expect(await Promise.all(urls.map(get))).toEqual(['user=ada', 'nobody', null, null])
+  const urls = [
+    `${origin}/who`,
+    `${origin}/moved`,
+    `${elsewhere}/who`,
+    `${origin}/endless`,
+    `${elsewhere}/endless`,
+  ]
+  expect(await Promise.all(urls.map(get))).toEqual(['user=ada', 'nobody', 'nobody', null, null])
   expect(sent).toBeLessThan(2 ** 27)
   await expect(get('http://localhost:1/')).rejects.toMatchObject({ code: 'FAILED' })
 })

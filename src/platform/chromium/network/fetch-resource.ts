@@ -1,33 +1,36 @@
 /**
- * Fetches one address with an engine's cookies, proxy and cache, and stops reading at a limit.
+ * Fetches one address with an engine's proxy and cache, and stops reading at a limit.
  *
  * DevTools has `Network.loadNetworkResource` for this, but that holds the whole body in memory before it answers, so a
  * hostile site could fill the machine's memory with an endless icon. Instead a page fetches the address itself.
  */
 import { within } from '../../../node/within.ts'
-import type { Profile } from '../../contract.ts'
+import type { Page, Profile } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
 import { fireAndForget } from '../cdp/fire-and-forget.ts'
 import type { GuardedEngine } from '../engines/engine-pool.ts'
 import script from '../injected/bounded-fetch.ts?script'
-import type { EnginePage } from '../pages/page.ts'
 import { isHttp } from './request-interception.ts'
 
-type Limits = Parameters<Profile['fetch']>[1]
+type Options = Parameters<Profile['fetch']>[1]
+type Limits = Omit<Options, 'page'>
 type Response = Awaited<ReturnType<Profile['fetch']>>
 
-export async function fetchResource(running: GuardedEngine, url: string, limits: Limits): Promise<Response> {
+export async function fetchResource(
+  running: GuardedEngine,
+  url: string,
+  { page, ...limits }: Options,
+): Promise<Response> {
   if (!isHttp(url)) throw fault('BAD_INPUT', 'Only web addresses can be fetched.')
   const deadline = performance.now() + limits.timeoutMs
-  const page = running.pages.at(new URL(url).origin)
-  // The site's own page may be refused: by its content policy, or when it is redirected to another origin.
-  const response = page && (await fetchFromOwnPage(page, url, limits).catch(() => undefined))
-  return response ?? fetchFromBlankPage(running, url, { ...limits, timeoutMs: deadline - performance.now() })
+  const isOwn = page && URL.canParse(page.url) && new URL(page.url).origin === new URL(url).origin
+  // The page may be refused: by its content policy, or when it is redirected to another origin.
+  const response = isOwn && (await fetchFromOwnPage(page, url, limits).catch(() => undefined))
+  return response || fetchFromBlankPage(running, url, { ...limits, timeoutMs: deadline - performance.now() })
 }
 
-/** SameSite cookies go only with a request from the site's own page. */
-async function fetchFromOwnPage(page: EnginePage, url: string, limits: Limits): Promise<Response> {
+async function fetchFromOwnPage(page: Page, url: string, limits: Limits): Promise<Response> {
   const request = JSON.stringify({ url, ...limits })
   // The request itself ends at the time limit. `run` is not given that, as it would interrupt a page that is merely busy.
   const answer = page.run(`new Promise(respond => { const request = ${request}; ${script} })`)
@@ -58,7 +61,7 @@ async function fetchFromBlankPage(
       readBody(session, requestId, maxBytes).then(body => resolve({ status, type, body }), reject)
     })
     const expression = `globalThis['${sessionId}'] = new AbortController()
-      fetch(${JSON.stringify(marked)}, { mode: 'no-cors', credentials: 'include', signal: globalThis['${sessionId}'].signal })`
+      fetch(${JSON.stringify(marked)}, { mode: 'no-cors', credentials: 'omit', signal: globalThis['${sessionId}'].signal })`
     session
       .send('Fetch.enable', { patterns: [{ requestStage: 'Response' }] })
       .then(() => session.send('Runtime.evaluate', { expression, awaitPromise: true }))

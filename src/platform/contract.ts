@@ -191,6 +191,8 @@ export interface PageEvents {
   'question-declined': { question: string }
   /** The page wanted a new window while nobody was using it, and got none. */
   'window-refused': { url: string }
+  /** The page began a download, which was not kept. */
+  'download-refused': Nothing
   /** The page has crashed. After "engine-gone" it is destroyed too, and its profile has to be opened anew. */
   gone: { reason: string; exitCode: number }
   destroyed: Nothing

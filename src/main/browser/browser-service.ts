@@ -116,6 +116,14 @@ export class BrowserService {
     if (control) control.turn++
   }
 
+  /** Whether a page has begun a download since this was last asked. None is kept. */
+  takeRefusedDownload(taskId: string): boolean {
+    const browser = this.#tasks.get(taskId)
+    if (!browser?.untoldDownload) return false
+    browser.untoldDownload = false
+    return true
+  }
+
   /** How many actions are queued or running, over all tasks. */
   activeActionCount(): number {
     return this.#inFlight

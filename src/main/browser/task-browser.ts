@@ -24,6 +24,8 @@ export class TaskBrowser {
   readonly control = new Control()
   readonly references = new ElementReferenceStore()
   readonly pane: Pane
+  /** A page began a download, which was not kept, and the agent has not been told. */
+  untoldDownload = false
 
   readonly #options: TaskBrowserOptions
   /** In the order of their creation. */
@@ -118,6 +120,9 @@ export class TaskBrowser {
     })
     this.#tabs.set(tab.id, tab)
     tab.page.on('gone', ({ reason }) => reason === 'engine-gone' && lost())
+    tab.page.on('download-refused', () => {
+      this.untoldDownload = true
+    })
     tab.page.on('destroyed', () => {
       if (!this.#tabs.has(tab.id)) return
       // The page has closed itself. If no tab can be made in its place, the engine is on its way out.

@@ -20,10 +20,9 @@ import {
 import type { Tab } from '../tab.ts'
 import type { TaskBrowser } from '../task-browser.ts'
 import { acrossNavigation } from './across-navigation.ts'
+import { unlessRefused } from './refused-effects.ts'
 import { wait } from './wait.ts'
 import { waitForLoad } from './wait-for-load.ts'
-
-const MAX_QUESTION_CHARS = 500
 
 /**
  * Does what an action says, with no question of whether it may.
@@ -77,7 +76,7 @@ export async function execute(
       break
 
     case 'click': {
-      const blockedPopUp = await unlessDeclined(page, () => interact(tab, 'click', action.target))
+      const blockedPopUp = await unlessRefused(page, () => interact(tab, 'click', action.target))
       return { kind: 'action', action: 'click', ok: true, ...(blockedPopUp && { blockedPopUp }) }
     }
     case 'fill':
@@ -87,7 +86,7 @@ export async function execute(
     case 'press':
       if (action.target) await interact(tab, 'focus', action.target)
       assertActor()
-      await unlessDeclined(page, () =>
+      await unlessRefused(page, () =>
         page.press(validatePressKey(action.key), action.modifiers, stillFocused(tab, action.target)),
       )
       break
@@ -102,31 +101,6 @@ export async function execute(
       return browser.describe()
   }
   return { kind: 'action', action: action.kind, ok: true }
-}
-
-/**
- * A page that asks "Are you sure?" while nobody looks is told No, so the step that it asked about did not happen.
- * Returns the address that the page wanted a new window for, if it did.
- */
-async function unlessDeclined(page: Page, work: () => Promise<void>): Promise<string | undefined> {
-  let declined: string | undefined
-  let windowUrl: string | undefined
-  const subscriptions = [
-    page.on('question-declined', ({ question }) => {
-      declined ??= question
-    }),
-    page.on('window-refused', ({ url }) => {
-      windowUrl ??= url
-    }),
-  ]
-  await work().finally(() => {
-    for (const unsubscribe of subscriptions) unsubscribe()
-  })
-  if (declined === undefined) return windowUrl
-  throw new BrowserServiceError(
-    'INTERACTION_FAILED',
-    `The page asked "${declined.slice(0, MAX_QUESTION_CHARS)}" and was told No, since only the person can answer it. Ask them to take this step.`,
-  )
 }
 
 function historyStep(page: Page, kind: 'back' | 'forward' | 'reload'): () => void {

@@ -171,6 +171,28 @@ test('a click does what a person would see of it, and says what the page wanted 
   expect(await read()).toMatch(/Lyon hover menu/)
 })
 
+test('a click that began a download says that no file was saved, and one that comes later is noted', async () => {
+  const save = `const link = document.createElement('a'); link.download = 'a.csv'
+    link.href = window.URL.createObjectURL(new Blob(['x'])); link.click()`
+  const { service, agent, open, refs } = await startBrowser({
+    '/': `<a href=/slow>Slow</a><a href=/page download>Page</a><button onclick="${save}">Made</button>
+      <button onclick="setTimeout(() => { ${save} }, 500)">Later</button><a href=/next>Next</a>`,
+    '/slow': (_, response) => {
+      response.setHeader('content-disposition', 'attachment')
+      setTimeout(() => response.end('x'), 500)
+    },
+  })
+  await open('/')
+  const click = async (name: string) => agent({ kind: 'click', target: (await refs())(name) })
+  for (const name of ['Slow', 'Page', 'Made']) {
+    await expect(click(name)).rejects.toMatchObject(failure('DOWNLOAD_REFUSED'))
+    expect(service.takeRefusedDownload(TASK)).toBe(false)
+  }
+  await click('Later')
+  await expect.poll(() => service.takeRefusedDownload(TASK)).toBe(true)
+  expect(await click('Next')).toMatchObject({ ok: true })
+})
+
 test('nothing is clicked without an approval, or once what was approved has changed', async () => {
   const { service, agent, open, read, refs, authorize, receipts, views } = await startBrowser({
     '/': '<button id=pay onclick="document.body.append(\'PAID\')">Pay 1</button>',
@@ -238,7 +260,7 @@ test('what was approved on one site never reaches the next, which a held navigat
       await page()?.run("location = '/next'")
       return true
     })
-    await expect(agent({ kind, target, key: 'Enter' })).rejects.toMatchObject(failure('STALE_ELEMENT'))
+    await expect(agent({ kind, target, key: 'Enter' })).rejects.toThrow(/is stale|page changed/)
     await expect.poll(title).toBe('Bank')
     expect(await inPage(page() as Page, 'return window.paid')).toBeUndefined()
   }

@@ -76,7 +76,9 @@ export async function performNow(
     // Closing the browser makes its pages fail in all sorts of ways, none of which is the reason.
     const error =
       control.closed && !(cause instanceof BrowserError) ? taskDisconnected() : withoutForeignCode(cause)
-    emitReceipt({ status: 'failed', errorCode: errorCode(error) })
+    const code = errorCode(error)
+    if (code === 'DOWNLOAD_REFUSED') browser.untoldDownload = false
+    emitReceipt({ status: 'failed', errorCode: code })
     throw error
   }
 }

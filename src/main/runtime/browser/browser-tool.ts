@@ -19,6 +19,8 @@ const CONTROL_REFUSALS = {
     'The person has control of this browser. You cannot take it back — continue with other work or end your turn; they will hand it back when ready.',
 }
 
+const REFUSED_DOWNLOAD = 'The page began a download, which this browser does not keep. No file was saved.'
+
 /** Lets the agent drive its task's browser, which the first call opens. */
 export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOptions): ToolHandler {
   return async function handleBrowserTool({ threadId, turnId, callId, args }) {
@@ -28,12 +30,13 @@ export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOp
 
     if (isBrowserMutationAction(action)) gate.note(action, { turnId, callId })
     const result = await browser.perform(threadId, 'agent', action)
-    if ('tabs' in result) {
+    if (!('kind' in result && result.kind === 'screenshot')) {
+      // Many sites prepare a file for a while after the click, and then say that it was saved.
+      const note = browser.takeRefusedDownload(threadId) && { refusedDownload: REFUSED_DOWNLOAD }
       // The model cannot see the icons, and three of them would fill its answer.
-      const tabs = result.tabs.map(({ faviconUrl: _, ...tab }) => tab)
-      return dynamicToolResult(true, { ...result, tabs })
+      const tabs = 'tabs' in result && { tabs: result.tabs.map(({ faviconUrl: _, ...tab }) => tab) }
+      return dynamicToolResult(true, { ...result, ...tabs, ...note })
     }
-    if (result.kind !== 'screenshot') return dynamicToolResult(true, result)
 
     const conversationId = threads.conversationForThread(threadId)
     if (!conversationId) return dynamicToolResult(false, 'The task owning this browser no longer exists.')

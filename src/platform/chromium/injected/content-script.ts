@@ -84,7 +84,8 @@ navigation.addEventListener('navigate', event => {
     leaving = false
   })
   const { url, sameDocument } = event.destination
-  if (sameDocument || /^https?:/.test(url)) return
+  // The engine refuses every download, and tells us.
+  if (sameDocument || event.downloadRequest !== null || /^https?:/.test(url)) return
   // Sites fill their frames with documents of their own making: previews, editors, PDFs.
   if (orvo.embedded && !top && /^(about|blob|data):/.test(url)) return
   event.preventDefault()

@@ -36,6 +36,8 @@ export async function runScript(
   const answer = await within(timeoutMs, running()).catch(error => {
     // The engine's error for a script that it terminated differs between versions, so go by the clock.
     if (performance.now() >= deadline) return null
+    if (error.message === 'Cannot find context with specified id')
+      throw fault('FAILED', 'The page changed before the script could run.')
     throw error
   })
   if (answer === null) {

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { within } from '../../../node/within.ts'
-import type { Modifier, Page, PageEvents, Profile, Sender } from '../../contract.ts'
+import type { Modifier, Page, PageEvents, PlatformError, Profile, Sender } from '../../contract.ts'
 import { Emitter } from '../../emitter.ts'
 import { fault } from '../../fault.ts'
 import { log } from '../../log.ts'
@@ -84,6 +84,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   #fixedTitle: string | null = null
   /** Why the key that is being pressed reached nothing. */
   #keyRefusal: Error | undefined
+  /** A caller has loaded a download and knows it. The engine reports it a moment later. */
+  #loadedDownload = false
   readonly #filePaths = new Set<string>()
   /** Of frames in processes of their own, as those of other sites are. */
   readonly #frameSessions = new Map<string, CdpSession>()
@@ -156,7 +158,10 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
 
   async load(url: string): Promise<void> {
     this.owner?.automated?.()
-    await this.#navigation.load(url)
+    await this.#navigation.load(url).catch((error: PlatformError) => {
+      this.#loadedDownload = error.code === 'DOWNLOAD'
+      throw error
+    })
   }
 
   reload(): void {
@@ -284,6 +289,10 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
       fireAndForget(this.#instrument(frame).finally(() => frame.send('Runtime.runIfWaitingForDebugger')))
     })
     session.on('Target.detachedFromTarget', ({ sessionId }) => this.#frameSessions.delete(sessionId))
+    session.on('Page.downloadWillBegin', () => {
+      if (!this.#loadedDownload) this.raise('download-refused', {})
+      this.#loadedDownload = false
+    })
     session.on('Page.fileChooserOpened', chooser => fireAndForget(this.#chooseFiles(session, chooser)))
     await Promise.all([
       session.send('Page.enable'),

@@ -267,17 +267,21 @@ test('an irreversible action is allowed only with its phrase, typed exactly', as
   expect(await button('Run').isEnabled()).toBe(false)
   expect(await flawsOf(page)).toEqual([])
 
-  // The lowest window, and the same at a zoom of 150 %.
+  // The lowest window, and the same at a zoom of 150 %: all has its place there, also over a long draft.
+  const composer = page.getByRole('textbox', { name: 'Message Orvo' })
+  await composer.fill('A line\n'.repeat(10))
   for (const [width, height] of [
     [880, 600],
     [587, 400],
   ] as const) {
     await setWindowSize(page, width, height)
     await untilStill(page)
-    const card = await page.getByLabel('Action approval').boundingBox()
-    const composer = await page.getByRole('textbox', { name: 'Message Orvo' }).boundingBox()
-    expect((card?.y ?? 0) + (card?.height ?? height)).toBeLessThan(composer?.y ?? 0)
+    const inOrder = [page.getByLabel('Action approval'), composer, button('Send message')]
+    const places = await Promise.all(inOrder.map(element => element.boundingBox()))
+    const edges = places.flatMap(place => (place ? [place.y, place.y + place.height] : []))
+    expect([...edges, height]).toEqual([...edges, height].sort((one, other) => one - other))
   }
+  await composer.fill('')
   await setWindowSize(page, 1200, 800)
   await button("Don't run").click()
   await orvo.settled(id)

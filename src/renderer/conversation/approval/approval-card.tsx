@@ -52,9 +52,9 @@ export function ApprovalCard({ approval, cwd, queued, replacesAnother }: Approva
       role={held ? undefined : 'alert'}
       className={cn(
         'flex flex-col gap-2.5 rounded-xl bg-card px-4 pt-4 pb-3',
-        // No higher than its place above the composer, or that would scroll too and cut the card off. Its details scroll,
-        // or, where a low window leaves them no room, all of it.
-        'max-h-[calc(var(--notices-height)-1.75rem)] [@media(max-height:35rem)]:overflow-y-auto',
+        // No higher than its place above the composer, or that would scroll too and cut the card off. Its details scroll
+        // or, in a low window, all of it, which there gives way to a long draft as far as it can still be read.
+        'max-h-[calc(var(--notices-height)-1.75rem)] low:min-h-36 low:shrink! low:overflow-y-auto low:*:shrink-0',
         'starting:translate-y-2 starting:opacity-0 transition-[translate,opacity] duration-200',
         held ? 'ring ring-border' : 'shadow-md',
       )}
@@ -119,7 +119,7 @@ export function ApprovalCard({ approval, cwd, queued, replacesAnother }: Approva
       <div
         id={details.body.id}
         hidden={!details.open}
-        className="-mx-4 flex flex-col gap-2 border-t px-4 pt-3 pb-1 [@media(min-height:35rem)]:overflow-y-auto"
+        className="-mx-4 flex flex-col gap-2 border-t px-4 pt-3 pb-1 not-low:overflow-y-auto"
       >
         {guardian && (
           <p className="wrap-anywhere select-text text-muted-foreground text-ui">

@@ -31,7 +31,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
     >
       <Transcript {...task} actions={actions} scroll={scroll} />
       <SelectionActions disabled={running} onAsk={actions.ask} />
-      <div className="@container relative mx-auto w-full max-w-3xl pb-4">
+      <div className="@container relative mx-auto flex min-h-0 w-full max-w-3xl flex-col pb-4">
         {scroll.awayFromEnd && (
           <Button
             variant="outline"
@@ -56,7 +56,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
           needsAccount={chat.needsAccount}
           editing={chat.editing}
         />
-        <div className="flex flex-col gap-3 px-6">
+        <div className="flex shrink-0 flex-col gap-3 px-6">
           <QueuedFollowUps threadId={threadId} idle={stream.snapshot.status === 'idle'} />
           <Composer
             // A new composer takes the focus, as it should when an edit begins or ends.

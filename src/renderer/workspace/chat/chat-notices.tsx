@@ -16,13 +16,13 @@ interface ChatNoticesProps extends Pick<Chat, 'actions' | 'error' | 'needsAccoun
 
 /**
  * What the person has to see before they write on. It scrolls by itself, padded so that it cuts no card's shadow.
- * The cards are as wide as the composer, with or without a scroll bar beside them. In a low window they may take nearly
- * all the room above it, or a question could not be read.
+ * The cards are as wide as the composer, with or without a scroll bar beside them. In a low window they may take all the
+ * room that it leaves, or a question could not be read.
  */
 export const ChatNotices = memo(function ChatNotices(props: ChatNoticesProps) {
   const { threadId, cwd, reconnecting, actions, error, needsAccount, editing } = props
   return (
-    <div className="-mb-3 flex max-h-(--notices-height) [--notices-height:max(45vh,min(20rem,100vh-10rem))] flex-col gap-3 overflow-y-auto pt-1 pb-6 pl-6 *:w-[calc(100cqw-3rem)] *:shrink-0 empty:hidden">
+    <div className="-mb-3 flex max-h-(--notices-height) [--notices-height:max(45vh,20rem)] flex-col gap-3 overflow-y-auto pt-1 pb-6 pl-6 *:w-[calc(100cqw-3rem)] *:shrink-0 empty:hidden">
       <ModelAccessPrompt refused={needsAccount} />
       <TaskApproval threadId={threadId} cwd={cwd} />
       {reconnecting && (

@@ -113,7 +113,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
         cacheMeasurements
         onChange={event => setText(event.target.value)}
         onKeyDown={onKeyDown}
-        className="min-h-0 rounded-none bg-transparent px-4 pt-3.5 pb-1 leading-5 shadow-none outline-none"
+        className="max-h-[max(5rem,100vh-22rem)] min-h-0 rounded-none bg-transparent px-4 pt-3.5 pb-1 leading-5 shadow-none outline-none"
       />
       {excess && <Complaint>{excess}</Complaint>}
       {dictation.failure && (

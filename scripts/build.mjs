@@ -1,25 +1,25 @@
 // npm run build                          builds into dist/ what changed since the last time
 // npm run build -- --packaged FOLDER     makes an application that runs with "node FOLDER"
-import { cpSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { cpSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { basename, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { pageScripts } from './page-script.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
-/** Each built file, and the folders of src/ whose code it holds. */
+/** Each folder of dist/, and the folders of src/ whose code it holds. */
 const parts = [
-  { file: 'main/index.js', build: buildForNode, folders: ['shared', 'node', 'platform', 'main'] },
-  { file: 'agentd/index.js', build: buildForNode, folders: ['shared', 'node', 'platform', 'agentd'] },
-  { file: 'bridge/index.js', build: buildBridge, folders: ['shared', 'platform', 'bridge'] },
-  { file: 'renderer/index.html', build: buildPage, folders: ['shared', 'renderer', 'main/scheme'] },
+  { name: 'main', build: buildForNode, folders: ['shared', 'node', 'platform', 'main'] },
+  { name: 'agentd', build: buildForNode, folders: ['shared', 'node', 'platform', 'agentd'] },
+  { name: 'bridge', build: buildBridge, folders: ['shared', 'platform', 'bridge'] },
+  { name: 'renderer', build: buildPage, folders: ['shared', 'renderer', 'main/scheme'] },
 ]
 
 export async function build() {
   const dist = join(root, 'dist')
   await buildParts(
-    parts.filter(part => isStale(join(dist, part.file), part.folders)),
+    parts.filter(part => isStale(stampOf(dist, part), part.folders)),
     dist,
     false,
   )
@@ -49,18 +49,23 @@ async function buildParts(wanted, dist, packaged) {
   const started = new Date()
   const results = await Promise.allSettled(
     wanted.map(async part => {
-      const file = join(dist, part.file)
-      await part.build(file, packaged)
+      const stamp = stampOf(dist, part)
+      rmSync(stamp, { force: true })
+      await part.build(join(dist, part.name), packaged)
+      writeFileSync(stamp, '')
       // What is saved while we build counts as newer than the result.
-      utimesSync(file, started, started)
+      utimesSync(stamp, started, started)
     }),
   )
   const failures = results.filter(result => result.status === 'rejected')
   if (failures.length > 0) throw new Error(failures.map(failure => failure.reason.message).join('\n'))
 }
 
-function isStale(file, folders) {
-  const built = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+/** Written last, and removed first: a full disk or Control-C can leave half of the built files behind. */
+const stampOf = (dist, { name }) => join(dist, name, 'built')
+
+function isStale(stamp, folders) {
+  const built = statSync(stamp, { throwIfNoEntry: false })?.mtimeMs ?? 0
   const tools = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs', 'scripts/page-script.mjs'].map(
     name => join(root, name),
   )
@@ -75,8 +80,8 @@ function newest(path) {
 }
 
 /** Packages are bundled: a process starts some 30 ms sooner than when it finds them in node_modules. */
-async function buildForNode(file, packaged) {
-  await bundle(file, packaged, {
+async function buildForNode(folder, packaged) {
+  await bundle(folder, packaged, {
     platform: 'node',
     format: 'esm',
     target: 'node20',
@@ -93,15 +98,15 @@ async function buildForNode(file, packaged) {
   })
 }
 
-async function buildBridge(file, packaged) {
-  await bundle(file, packaged, { platform: 'browser', format: 'iife', target: 'chrome120' })
+async function buildBridge(folder, packaged) {
+  await bundle(folder, packaged, { platform: 'browser', format: 'iife', target: 'chrome120' })
 }
 
-async function bundle(file, packaged, options) {
+async function bundle(folder, packaged, options) {
   const { build: esbuild } = await import('esbuild')
   await esbuild({
-    entryPoints: [join(root, 'src', file.split('/').at(-2), 'index.ts')],
-    outdir: join(file, '..'),
+    entryPoints: [join(root, 'src', basename(folder), 'index.ts')],
+    outdir: folder,
     absWorkingDir: root,
     bundle: true,
     plugins: [pageScripts],
@@ -115,12 +120,12 @@ async function bundle(file, packaged, options) {
   })
 }
 
-async function buildPage(file) {
+async function buildPage(folder) {
   const { build: vite } = await import('vite')
   await vite({
     configFile: join(root, 'vite.config.ts'),
     logLevel: 'warn',
-    build: { outDir: join(file, '..') },
+    build: { outDir: folder },
   })
 }
 

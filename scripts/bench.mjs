@@ -8,7 +8,7 @@ import { build } from './build.mjs'
 import { pageScripts } from './page-script.mjs'
 import { setUp, TEST_PROGRAMS } from './set-up.mjs'
 
-setUp(TEST_PROGRAMS)
+await setUp(TEST_PROGRAMS)
 const { build: bundle } = await import('esbuild')
 
 /** Node 20 has its WebSocket client, through which a bench inspects a process, only behind a flag. */

@@ -1,7 +1,8 @@
 // Puts in place what Orvo needs and this machine lacks. Runs before any package is installed, so it may
 // import only plain JavaScript without packages, and before every start, so it must be quick when all is there.
-import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { accessSync, constants, existsSync, openSync, readFileSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -28,11 +29,11 @@ export const TEST_PROGRAMS = {
 }
 
 /** `more` is what the caller needs on Linux besides, in the form of `TEST_PROGRAMS`. */
-export function setUp(more = {}) {
+export async function setUp(more = {}) {
   try {
     const isInstalled = packagesAreInstalled()
-    installPrograms(more, isInstalled)
-    installPackages(isInstalled)
+    await installPrograms(more, isInstalled)
+    await installPackages(isInstalled)
     trySandbox()
   } catch (error) {
     // What goes wrong here is for the person to mend; a stack trace would only hide how.
@@ -81,15 +82,15 @@ const PACKAGE_MANAGERS = [
 ]
 
 /** Takes the Debian packages of each program. Installs what is not there, or fails naming the command that does. */
-function installMissing(packages) {
+async function installMissing(packages) {
   const missing = Object.keys(packages).filter(program => !isOnPath(program))
   if (missing.length === 0) return
   const names = [...new Set(missing.flatMap(program => packages[program]))]
   if (isOnPath('apt-get') && process.getuid() === 0) {
     console.log(`Installing ${names.join(', ')} ...`)
     // A new machine has no package lists yet.
-    run('apt-get', ['update', '-q'])
-    run('apt-get', ['install', '-q', '-y', ...names])
+    await run('apt-get', ['update', '-q'])
+    await run('apt-get', ['install', '-q', '-y', ...names])
     return
   }
   const command = installCommand(names)
@@ -107,14 +108,14 @@ function installCommand(names) {
   return `sudo ${manager.command} ${[...theirs].join(' ')}`
 }
 
-function installPrograms(more, hasPackages) {
+async function installPrograms(more, hasPackages) {
   const hasEngine = findEngines(process.env).length > 0
   // Ubuntu's package of Chromium is a snap, which Orvo cannot use.
   if (!hasEngine && (process.platform === 'darwin' || process.env.ORVO_BROWSER || isUbuntu())) {
     throw new Error(HOW_TO_GET_AN_ENGINE)
   }
   if (process.platform === 'darwin') return
-  installMissing({
+  await installMissing({
     bwrap: 'bubblewrap',
     ...(!hasEngine && { chromium: 'chromium' }),
     // better-sqlite3 is compiled where there is no built copy for this version of Node.
@@ -128,32 +129,37 @@ function isUbuntu() {
   return existsSync(about) && /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync(about, 'utf8'))
 }
 
-function installPackages(isInstalled) {
+async function installPackages(isInstalled) {
   if (!isInstalled) {
     console.log('Installing packages ...')
+    // npm takes a half unpacked package for an installed one. It writes its record last, so where there is none,
+    // an installation was cut short.
+    if (!existsSync(record)) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
+    rmSync(record, { force: true })
     // Not "npm ci": it would delete everything and install it again for one changed package.
-    run('npm', ['install', '--no-save', '--no-audit', '--no-fund', '--ignore-scripts'])
+    const install = ['install', '--no-save', '--no-audit', '--no-fund', '--ignore-scripts']
+    // When interrupted, npm would first wait for all its downloads.
+    await run('npm', install, { interrupt: 'SIGKILL' })
   }
   // Built for one version of Node, so it breaks when Node is upgraded.
-  if (!databaseOpens()) buildDatabase()
+  if (!databaseOpens()) await buildDatabase()
 }
 
 /** Apart from the other packages, so that a failure has a sentence, also where npm is told to run no scripts. */
-function buildDatabase() {
+async function buildDatabase() {
   console.log('Building the database library; this can take two minutes ...')
-  const options = { cwd: root, encoding: 'utf8' }
-  const { stdout, stderr } = spawnSync(
-    'npm',
-    ['rebuild', 'better-sqlite3', '--ignore-scripts=false'],
-    options,
-  )
-  // In a process of its own: this one will not load the library again once it has failed.
-  const tryIt = "new (require('better-sqlite3'))(':memory:')"
-  if (spawnSync(process.execPath, ['-e', tryIt], { cwd: root }).status === 0) return
   const log = join(root, 'node_modules/better-sqlite3/build.log')
-  writeFileSync(log, stdout + stderr)
+  const rebuild = ['rebuild', 'better-sqlite3', '--ignore-scripts=false']
+  const failure = await run('npm', rebuild, { output: openSync(log, 'w') }).catch(error => error)
+  // In a process of its own: this one will not load the library again once it has failed.
+  const tryIt = `try { new (require('better-sqlite3'))(':memory:') }
+    catch ({ message }) { console.log(message); process.exit(1) }`
+  const { status, stdout } = spawnSync(process.execPath, ['-e', tryIt], { cwd: root, encoding: 'utf8' })
+  if (status === 0) return
   throw new Error(
-    `The database library could not be built. It takes a built copy from github.com, or else Node's headers from nodejs.org: see that this machine reaches one of them. All that was printed is in ${log}.`,
+    failure
+      ? `The database library could not be built. It takes a built copy from github.com, or else Node's headers from nodejs.org: see that this machine reaches one of them. All that was printed is in ${log}.`
+      : `The database library was built but cannot be loaded: ${stdout}`,
   )
 }
 
@@ -164,9 +170,10 @@ function trySandbox() {
   if (status !== 0) console.log(`\nThe agent can run no commands here. ${whyBwrapFails(stderr ?? '')}\n`)
 }
 
-/** Compares the lock file with the record npm keeps of what it installed. */
+/** What npm has installed. */
+const record = join(root, 'node_modules/.package-lock.json')
+
 function packagesAreInstalled() {
-  const record = join(root, 'node_modules/.package-lock.json')
   if (!existsSync(record)) return false
   const installed = readPackages(record)
   return Object.entries(readPackages(join(root, 'package-lock.json'))).every(
@@ -202,14 +209,30 @@ function isExecutable(file) {
   }
 }
 
-function run(program, args) {
-  const { status, error } = spawnSync(program, args, {
+/**
+ * A signal that ends this process, such as Control-C, sends `interrupt` to the program first and waits for its end:
+ * working on unseen, it would get in the way of the next start.
+ */
+async function run(program, args, { interrupt = 'SIGINT', output = 'inherit' } = {}) {
+  const child = spawn(program, args, {
     cwd: root,
     // Debian's packages would ask questions otherwise.
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    stdio: ['ignore', 'inherit', 'inherit'],
+    stdio: ['ignore', output, output],
+    // Makes a process group, so that what the program has started is reached too.
+    detached: true,
   })
-  if (status !== 0) {
-    throw new Error(`"${program} ${args.join(' ')}" failed${error ? `: ${error.message}` : ''}.`)
+  let received
+  const stop = signal => {
+    // "npm start" passes on what the terminal has already sent.
+    if (received) return
+    received = signal
+    process.kill(-child.pid, interrupt)
   }
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
+  for (const signal of signals) process.on(signal, stop)
+  const [code] = await once(child, 'exit')
+  for (const signal of signals) process.off(signal, stop)
+  if (received) process.kill(process.pid, received)
+  if (code !== 0) throw new Error(`"${program} ${args.join(' ')}" failed.`)
 }

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { setUp } from './set-up.mjs'
 
-setUp()
+await setUp()
 const { build } = await import('./build.mjs')
 try {
   await build()

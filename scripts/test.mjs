@@ -2,7 +2,7 @@
 // one run shows all that is wrong.
 import { setUp, TEST_PROGRAMS } from './set-up.mjs'
 
-setUp(TEST_PROGRAMS)
+await setUp(TEST_PROGRAMS)
 const { check, TYPES_AND_LINT, UNUSED_CODE } = await import('./check.mjs')
 const { build } = await import('./build.mjs')
 const { startVitest } = await import('vitest/node')

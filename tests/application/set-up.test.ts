@@ -1,8 +1,10 @@
-import { spawnSync } from 'node:child_process'
-import { cpSync, symlinkSync } from 'node:fs'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { REPOSITORY } from '../harness/built-files.ts'
+import { isRunning } from '../harness/processes.ts'
 import { tempFolder } from '../harness/temp-folder.ts'
 
 /** A clone in which nothing was installed or built. */
@@ -24,4 +26,34 @@ test('a build that a full disk cut short is made again', () => {
 
   expect([build('100').status, parses()]).toEqual([1, false])
   expect([build('unlimited').status, parses()]).toEqual([0, true])
+})
+
+test('an interrupted installation ends at once, and the next one begins anew', async () => {
+  const cwd = clone()
+  const bin = join(cwd, 'bin')
+  mkdirSync(bin)
+  for (const tool of ['make', 'g++', 'python3']) writeFileSync(join(bin, tool), '', { mode: 0o755 })
+  // The true one, too, first finishes its downloads.
+  const npm = `#!/bin/sh
+trap '' INT TERM HUP
+echo "npm $$ found: $(ls node_modules)"
+mkdir -p node_modules/half-unpacked
+while [ -d node_modules ]; do sleep 1; done`
+  writeFileSync(join(bin, 'npm'), npm, { mode: 0o755 })
+
+  for (const signal of ['SIGINT', 'SIGHUP'] as const) {
+    const start = spawn(process.execPath, ['scripts/start.mjs'], {
+      cwd,
+      env: { ...process.env, PATH: `${bin}:${process.env.PATH}` },
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    let printed = ''
+    start.stdout.setEncoding('utf8').on('data', text => {
+      printed += text
+    })
+    await expect.poll(() => printed).toMatch(/found: \n/)
+    start.kill(signal)
+    expect(await once(start, 'exit')).toEqual([null, signal])
+    expect(isRunning(Number(/npm (\d+)/.exec(printed)?.[1]))).toBe(false)
+  }
 })

@@ -26,6 +26,9 @@ export function startedBy(parent: number, running = runningProcesses()): Process
 export const daemonsOf = (pid: number) =>
   startedBy(pid).filter(({ command }) => command.startsWith('Orvo Agent Runtime'))
 
+/** Unlike a signal that is sent to try, this also tells of the dead that nobody clears away. */
+export const isRunning = (pid: number): boolean => runningProcesses().some(process => process.pid === pid)
+
 export const stillRunning = (processes: Process[]) => {
   const running = new Set(runningProcesses().map(({ pid }) => pid))
   return processes.filter(({ pid }) => running.has(pid))

@@ -41,6 +41,9 @@ const web = createWeb({
   quit: () => app.quit(),
 })
 
+// Whoever starts Orvo again may not see the box that waits for them.
+app.on('second-start', () => void web.engines.showLoneDialog())
+
 /** The machine and the desktop, as the main process sees them. */
 export const platform: Platform = {
   app,

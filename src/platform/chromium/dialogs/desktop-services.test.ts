@@ -112,6 +112,14 @@ test('a box shows also after the person has closed the window that waited for it
   expect(await second).toBe(1)
 })
 
+test('a box can be shown anew, in case it lies behind other windows, and still answers', async () => {
+  const answered = createDesktopServices(web.engines).dialogs.message({ ...box, message: 'Unseen' })
+  const hidden = await pageWith('Unseen')
+  await Promise.all([hidden.waitForEvent('close'), web.engines.showLoneDialog()])
+  await (await pageWith('Unseen')).keyboard.press('Enter')
+  expect(await answered).toBe(1)
+})
+
 test('files are chosen by clicking, a folder by its path, and both can be cancelled', async () => {
   const { dialogs } = createDesktopServices(web.engines)
   const files = dialogs.chooseFiles({ title: 'Attach files', button: 'Attach' })

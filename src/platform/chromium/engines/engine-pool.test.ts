@@ -25,6 +25,8 @@ test('what keeps the window from opening is told in a sentence of its own', asyn
     code: 'NO_ENGINE',
     message: 'The web engine did not start (code 1).',
   })
+  const unwritable = startWebOn(`TMPDIR=/nowhere exec '${ENGINE}' "$@"`)
+  await expect(openWindow(unwritable.web, {})).rejects.toThrow('cannot write to the temporary folder')
   if (process.platform === 'linux') {
     await expect(without({ HOME, PATH })).rejects.toMatchObject({
       code: 'NO_DISPLAY',

@@ -34,6 +34,8 @@ export interface Engines {
    * with NO_ENGINE, or with NO_DISPLAY when the page needs a window and there is no display.
    */
   openInternalPage(options: InternalPageOptions): Promise<InternalPage>
+  /** Shows a dialog that no main window can bring forward once more, in a new window in front of all others. */
+  showLoneDialog(): Promise<void>
   /** Ends every engine, the tasks' too; later ones can start again. */
   endAll(): Promise<void>
 }
@@ -158,6 +160,11 @@ export class EnginePool implements Engines {
     }
     const { internalPages } = this.#liveMain ?? (await this.#dialogEngine(options.window))
     return internalPages.open(options)
+  }
+
+  async showLoneDialog(): Promise<void> {
+    const dialogs = await this.#dialogs?.catch(ignoreFailedStart)
+    await dialogs?.internalPages.recall(() => true)
   }
 
   async endAll(): Promise<void> {

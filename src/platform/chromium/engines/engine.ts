@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childEnvironment } from '../../../node/child-environment.ts'
@@ -180,6 +181,10 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 }
 
 function startFault(code: number | null, stderrTail: string): Error {
+  // For its socket. The exit code says `PROFILE_IN_USE` then, too.
+  if (stderrTail.includes('Failed to create socket directory')) {
+    return fault('NO_ENGINE', `The web engine cannot write to the temporary folder, ${tmpdir()}.`)
+  }
   // On a profile that is in use, a start with a window hands over to the running engine and exits with 0.
   if (code === PROFILE_IN_USE || code === 0) {
     return fault('PROFILE_BUSY', `Another ${BRAND.name} is running on this data folder.`)

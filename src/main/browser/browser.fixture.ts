@@ -54,6 +54,7 @@ export async function startBrowser(routes: Record<string, string | RequestListen
     authorize,
     host,
     views,
+    dialogs: web.desktop.dialogs,
     agent,
     person: as('human'),
     folder: join(web.root, 'Partitions', browserPartitionForTask(TASK).replace('persist:', '')),

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { failure, redirectTo, startBrowser, TASK } from '../browser.fixture.ts'
 
 test('open, back, forward and reload answer with the page that they led to', async () => {
@@ -84,6 +84,22 @@ test('a reload right after a click that moves within the page answers once it ha
   await person({ kind: 'click', target: { selector: 'button' } })
   expect((await person({ kind: 'reload' })).tabs).toMatchObject([{ title: 'Load 2', loading: false }])
 })
+
+test.each(['is read', 'was read'])(
+  'a page of endless messages can be left while the first %s',
+  async when => {
+    const { person, open, touch, dialogs, site } = await startBrowser({
+      '/': '<button onclick="for (;;) alert(1)">Go</button>',
+    })
+    const isRead = when === 'was read'
+    const message = vi.spyOn(dialogs, 'message')
+    message.mockImplementation(() => (isRead ? Promise.resolve(0) : new Promise(() => {})))
+    await open('/')
+    await touch('button')
+    await expect.poll(() => message.mock.calls.length).toBe(isRead ? 3 : 1)
+    expect(await person({ kind: 'open', url: `${site}/next` })).toMatchObject({ tabs: [{ title: '/next' }] })
+  },
+)
 
 test('a sign-in may send its page on with more than an agent may ask for', async () => {
   const request = `/in?request=${'x'.repeat(10_000)}`

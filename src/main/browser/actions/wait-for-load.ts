@@ -57,7 +57,8 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
           `Browser navigation failed (${code}): ${name}.`,
         )
       }),
-      page.on('gone', () => settle(new Error('The page crashed.'))),
+      // The page before it may have had to be ended, such as one that shows message after message.
+      page.on('gone', () => phase === 'arrived' && settle(new Error('The page crashed.'))),
       page.on('destroyed', () => settle(tabClosed())),
     ]
     if (page.destroyed) return settle(tabClosed())

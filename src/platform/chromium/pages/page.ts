@@ -84,6 +84,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   #fixedTitle: string | null = null
   /** Why the key that is being pressed reached nothing. */
   #keyRefusal: Error | undefined
+  /** Answers the dialog that is open, if one is. */
+  #endDialog = () => {}
   /** A caller has loaded a download and knows it. The engine reports it a moment later. */
   #loadedDownload = false
   readonly #filePaths = new Set<string>()
@@ -157,7 +159,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   }
 
   async load(url: string): Promise<void> {
-    this.owner?.automated?.()
+    this.#leave()
     await this.#navigation.load(url).catch((error: PlatformError) => {
       this.#loadedDownload = error.code === 'DOWNLOAD'
       throw error
@@ -165,17 +167,17 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   }
 
   reload(): void {
-    this.owner?.automated?.()
+    this.#leave()
     fireAndForget(this.#navigation.reload())
   }
 
   goBack(): void {
-    this.owner?.automated?.()
+    this.#leave()
     fireAndForget(this.#navigation.step(-1))
   }
 
   goForward(): void {
-    this.owner?.automated?.()
+    this.#leave()
     fireAndForget(this.#navigation.step(1))
   }
 
@@ -320,6 +322,11 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     }
   }
 
+  #leave(): void {
+    this.owner?.automated?.()
+    this.#endDialog()
+  }
+
   #newWindow(url: string): void {
     if (this.owner?.mayOpenWindow?.() === false) {
       this.raise('window-refused', { url: toPublicUrl(url) })
@@ -339,9 +346,25 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
       open = false
       unsubscribe()
     })
-    const accept = this.owner ? await this.owner.answerDialog(dialog) : defaultAnswer(dialog)
+    const accept = await (this.owner
+      ? Promise.race([this.owner.answerDialog(dialog), this.#answerWhenLeaving(dialog)])
+      : defaultAnswer(dialog))
     if (accept === null || !open) return
     await this.session.send('Page.handleJavaScriptDialog', { accept, promptText: dialog.defaultPrompt })
+  }
+
+  /**
+   * Once the next document is there, the engine takes no answer to a dialog of this one any more, and waits for it for
+   * ever. So a dialog gets its answer as soon as the page is left, while the person may still be reading. Only the
+   * question whether to leave is theirs alone.
+   */
+  #answerWhenLeaving(dialog: JavaScriptDialog): Promise<boolean> {
+    return new Promise(resolve => {
+      if (dialog.type === 'beforeunload') return
+      this.#endDialog = () => resolve(defaultAnswer(dialog))
+      if (this.leaving) this.#endDialog()
+      else this.once('navigating', this.#endDialog)
+    })
   }
 
   async #chooseFiles(session: CdpSession, chooser: Protocol.Page.FileChooserOpenedEvent): Promise<void> {

@@ -160,6 +160,26 @@ test('dialogs and file fields ask the person after their own click, and never af
   expect([message.mock.calls.length, chooseFiles.mock.calls.length]).toEqual([1, 1])
 })
 
+test('a page that says something as it leaves does leave, but not while the person is asked whether to', async () => {
+  const { page, click, web } = await showView(
+    `<title>Old</title><button id=go onclick="location = '/next'; alert('Saved')">Go</button>
+    <input id=ask onclick="onbeforeunload = event => event.preventDefault(); location = '/next'">`,
+  )
+  let read = (_: number) => {}
+  const message = vi.spyOn(web.desktop.dialogs, 'message')
+  message.mockImplementation(() => new Promise(resolve => (read = resolve)))
+  await click('ask')
+  await expect.poll(() => message.mock.lastCall?.[0].message).toMatch(/^Leave /)
+  read(1)
+  await expect.poll(() => page.isLoading).toBe(false)
+  expect(page.title).toBe('Old')
+  await inPage(page, 'onbeforeunload = null')
+
+  await click('go')
+  await expect.poll(() => message.mock.lastCall?.[0].detail).toBe('Saved')
+  await expect.poll(() => page.title).toBe('/next')
+})
+
 test('there is no way back to the blank page, and what a page adds to the history while it loads stays', async () => {
   const { page, site } = await openView({ '/': "<script>history.pushState(0, '', '/pushed')</script>" })
   const ended = loaded(page)

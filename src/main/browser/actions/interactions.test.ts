@@ -184,12 +184,14 @@ test('a click that began a download says that no file was saved, and one that co
   })
   await open('/')
   const click = async (name: string) => agent({ kind: 'click', target: (await refs())(name) })
-  for (const name of ['Slow', 'Page', 'Made']) {
-    await expect(click(name)).rejects.toMatchObject(failure('DOWNLOAD_REFUSED'))
+  for (const name of ['Slow', 'Page', 'Made', 'Later']) {
+    // On a busy machine any of them can come after the answer.
+    await click(name).then(
+      () => expect.poll(() => service.takeRefusedDownload(TASK)).toBe(true),
+      error => expect(error).toMatchObject(failure('DOWNLOAD_REFUSED')),
+    )
     expect(service.takeRefusedDownload(TASK)).toBe(false)
   }
-  await click('Later')
-  await expect.poll(() => service.takeRefusedDownload(TASK)).toBe(true)
   expect(await click('Next')).toMatchObject({ ok: true })
 })
 

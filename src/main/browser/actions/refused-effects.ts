@@ -3,8 +3,8 @@ import type { Page } from '../../../platform/contract.ts'
 import { BrowserServiceError } from '../errors.ts'
 
 const MAX_QUESTION_CHARS = 500
-/** What a click sets off is under way by then. */
-const QUIET_MS = 100
+/** What a click sets off is nearly always under way by then. */
+const QUIET_MS = 200
 /** Only an answer tells whether an address is a page or a download. One that takes longer is not waited for. */
 const MAX_ANSWER_MS = 5000
 

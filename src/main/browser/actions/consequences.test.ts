@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { BrowserAction } from '../../../shared/browser.ts'
-import { startBrowser } from '../browser.fixture.ts'
+import { failure, startBrowser } from '../browser.fixture.ts'
 
 /** On the last element that can be used. */
 type Use = 'click' | 'Enter' | 'Space' | 'Delete' | 'PageDown'
@@ -63,4 +63,17 @@ test('what orders, pays, sends, publishes or deletes is approved each time; what
     }
   }
   expect(wrong).toEqual([])
+})
+
+test('a button that has begun to post since the snapshot is not clicked', async () => {
+  const { agent, open, refs, authorize, views } = await startBrowser({
+    '/': '<form id=order action=/ordered><button>Continue</button></form>',
+  })
+  await open('/')
+  const target = (await refs())('Continue')
+  authorize.mockImplementationOnce(async () => {
+    await views.all[0]?.page.run("order.method = 'post'")
+    return true
+  })
+  await expect(agent({ kind: 'click', target })).rejects.toMatchObject(failure('STALE_ELEMENT'))
 })

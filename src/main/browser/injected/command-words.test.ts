@@ -11,7 +11,7 @@ test('a button that orders, pays, sends, publishes or deletes is known by its wo
     |Comprar agora|Finalizar compra|Excluir|Apagar|Acquista ora|Ordina ora|Conferma l’ordine|Invia|Pubblica|Elimina
     |Nu kopen|Bestelling plaatsen|Afrekenen|Versturen|Verwijderen|Kup teraz|Kupuję i płacę|Wyślij|Opublikuj|Usuń
     |今すぐ買う|購入する|注文を確定する|送信|投稿する|削除|立即购买|提交订单|去支付|发送|发布|删除|刪除|구매하기|결제하기|삭제
-    |Купить|Оформить заказ|Отправить|Удалить|Satın al|Gönder|Köp nu|Ta bort|Objednat`
+    |Купить|Оформить заказ|Отправить|Удалить|Satın al|SATIN AL|SİL|KAUF ABSCHLIESSEN|Gönder|Send 250.00 EUR to Ada Lovelace for the invoice that came on Monday|Köp nu|Ta bort|Objednat`
       .split(/\s*\|/)
       .filter(label => !isCommand(label))
   expect(missed).toEqual([])
@@ -20,7 +20,7 @@ test('a button that orders, pays, sends, publishes or deletes is known by its wo
 test('what only shows, lists or chooses is no such button', () => {
   const alarms =
     `Show more pictures|Next page|Next|Continue|Orders|Your orders|Order by price|Order history|Posts|Sent|Payments
-    |Add to cart|Remove filter: Red|How to pay|Can I delete my account?|Books|Bookmark|Published 2024|Postcode|Close|Cancel
+    |Add to cart|Remove filter: Red|How to pay|Can I delete my account?|Books|Bookmark|Published 2024|Ada Lovelace, Monday: could you please send me the invoice again, thank you|Postcode|Close|Cancel
     |Weitere Bilder|Nächste Seite|Bestellungen|Meine Bestellungen|Filter löschen|Zahlen und Fakten|In den Warenkorb
     |Mes commandes|Page suivante|Supprimer les filtres|Comment payer|Mis pedidos|Ordenar por precio|Siguiente|Mi compra
     |Ordina per prezzo|I miei ordini|Carrello|Minhas compras|Boeken|Mijn bestellingen|Volgende|Zamówienia|Następna

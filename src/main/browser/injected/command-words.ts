@@ -1,7 +1,7 @@
 /**
  * The words on buttons that order, pay, send, publish or delete, as the shops, mailboxes and forums of each language
  * write them. They are forms that give a command: "Bestellen" and not "Bestellungen". Where a noun reads the same, only
- * its place tells ("Order now", "Order by price").
+ * its place tells ("Order now", "Order by price"). A word that several languages share stands with the first of them.
  */
 const COMMANDS = {
   en: `buy|pay|send|submit|publish|delete|remove|erase|discard|destroy|donate|trash|paper plane
@@ -11,7 +11,7 @@ const COMMANDS = {
     |^(?:transfer|withdraw|reserve|share|tweet|invite|check ?out(?= now|$)|book(?= now| this| it|$)|post(?! (?:office|code)))`,
   de: `kaufen|kostenpflichtig|zahlungspflichtig|bestellen|bezahlen|zahlen(?! und| &)|buchen|reservieren|spenden|überweisen
     |senden|absenden|abschicken|schicken|verschicken|einreichen|veröffentlichen|posten$|teilen|löschen|entfernen
-    |(?:bestellung|kauf|buchung) (?:aufgeben|abschließen|bestätigen)`,
+    |(?:bestellung|kauf|buchung) (?:aufgeben|abschliessen|bestätigen)`,
   fr: `acheter|achetez|commander|commandez|payer|payez|régler|réserver|réservez|faire un don|virer
     |(?:passer|valider|confirmer|finaliser) (?:la |ma |votre |une )?(?:commande|achat|réservation)
     |envoyer|envoyez|soumettre|publier|partager|supprimer|effacer`,
@@ -33,7 +33,7 @@ const COMMANDS = {
   sv: 'köp|beställ|betala|boka|skicka|publicera|ta bort|radera',
   daNo: 'køb|kjøp|bestil|bestill|betal|reservér|offentliggør|publiser|slet|slett|fjern',
   fi: 'osta|tilaa|maksa|varaa|lähetä|julkaise|poista',
-  tr: 'satın al|sipariş ver|siparişi (?:onayla|tamamla)|öde|ödeme yap|gönder|yayınla|paylaş|sil|kaldır',
+  tr: 'satin al|sipariş ver|siparişi (?:onayla|tamamla)|öde|ödeme yap|gönder|yayinla|paylaş|sil|kaldir',
   ru: `купить|заказать|(?:оформить|подтвердить) заказ|оплатить|заплатить|забронировать|перевести|отправить|опубликовать
     |поделиться|удалить`,
   uk: 'купити|замовити|оформити замовлення|оплатити|сплатити|надіслати|відправити|опублікувати|видалити',
@@ -81,10 +81,20 @@ const OTHER =
 /** Page numbers and arrows. */
 const WITHOUT_LETTERS = /^\P{L}+$/u
 
-/** A label of that length is a text, of which only the beginning may be a command. */
 const MAX_COMMAND_CHARS = 60
+const BEGINNING_CHARS = 25
 
-const plain = (label: string) => label.normalize('NFKC').toLowerCase().trim().slice(0, MAX_COMMAND_CHARS)
+/** In capitals, "ß", "ı" and "i" lose what sets them apart. Of a long label, such as a whole mail, only the beginning counts. */
+function plain(label: string): string {
+  const words = label
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/ß/g, 'ss')
+    .replace(/ı/g, 'i')
+    .replace(/\u0307/g, '')
+    .trim()
+  return words.length > MAX_COMMAND_CHARS ? words.slice(0, BEGINNING_CHARS) : words
+}
 
 /** Whether a button with this label orders, pays, sends, publishes or deletes, as far as its words tell. */
 export function isCommand(label: string): boolean {

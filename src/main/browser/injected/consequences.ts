@@ -41,9 +41,19 @@ const CHOICE = [
   FIELD,
   'select, summary, [contenteditable]',
   '[aria-expanded], [aria-haspopup]:not([aria-haspopup=false])',
-  ...['checkbox', 'gridcell', 'link', 'listitem', 'option', 'radio', 'row', 'switch', 'tab', 'treeitem'].map(
-    role => `[role=${role}]`,
-  ),
+  ...[
+    'article',
+    'checkbox',
+    'gridcell',
+    'link',
+    'listitem',
+    'option',
+    'radio',
+    'row',
+    'switch',
+    'tab',
+    'treeitem',
+  ].map(role => `[role=${role}]`),
 ].join()
 
 /** A script or a form answers its click, and not an address. */

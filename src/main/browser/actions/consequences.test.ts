@@ -17,6 +17,12 @@ const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
   ['<form method=post><input type=submit value="Continue"></form>', 'click', 'Enter'],
   ['<form id=order></form><button form=order formmethod=post>Weiter</button>', 'click'],
   ['<form><input autocomplete=cc-number hidden><button>Continue</button></form>', 'click'],
+  ['<form method=post><button><b role=button tabindex=0>x</b></button></form>', 'click'],
+  [
+    `<form method=post><x-button type=submit></x-button></form><script>customElements.define('x-button', class extends HTMLElement {
+      constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '<button>Continue</button>' } })</script>`,
+    'click',
+  ],
   ['<form method=post><button hidden>Continue</button><input name=city></form>', 'Enter'],
   ['<form><button hidden>Invia</button><input name=city></form>', 'Enter'],
   ['<textarea placeholder="Write a message"></textarea>', 'Enter'],

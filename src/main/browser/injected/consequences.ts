@@ -4,6 +4,7 @@
  * page. Links are no such thing: their addresses can be opened without approval anyway.
  */
 import { isCommand, isListing } from './command-words.ts'
+import { treeOf } from './components.ts'
 import { captionOf, isEditor, labelOf, textOf } from './words.ts'
 
 /** "click", and the names of keys. */
@@ -34,7 +35,7 @@ function sendsByEnter(field: Element): boolean {
 }
 
 const FIELD = 'textarea, input:not([type=button], [type=submit], [type=image], [type=reset])'
-const BUTTON = 'a[href], button, input, label, summary, [role=button], [role=menuitem]'
+const BUTTON = 'a[href], button, [type=submit], [role=button], [role=menuitem]'
 
 /** What is chosen, opened or switched, and changes nothing by itself. */
 const CHOICE = [
@@ -60,30 +61,40 @@ const CHOICE = [
 const NO_LINK =
   '[href=""], [href^="#"], [href^="javascript:" i], [role=button], [data-method], [data-turbo-method]'
 
-function isConsequentialClick(element: Element, searches = false): boolean {
-  const button = clickedBy(element)
-  const names = namesOf(button)
-  if (isSubmitButton(button) && button.form) {
-    if (isConsequentialForm(button.form, button, searches || names.some(isListing))) return true
+const isConsequentialClick = (element: Element, searches = false): boolean =>
+  pressedBy(element).some(button => isConsequentialButton(button, searches))
+
+/** A click on an icon also presses the button around it, and one on a label its field. */
+function pressedBy(element: Element): Element[] {
+  const pressed: (Element | null)[] = []
+  let at: Element | undefined = element
+  while (at) {
+    if (at instanceof HTMLLabelElement) pressed.push(at.control)
+    else if (at === element || at.matches(BUTTON)) pressed.push(at)
+    at = at.assignedSlot ?? at.parentElement ?? (treeOf(at) as ShadowRoot).host
   }
+  return pressed.filter(button => button !== null)
+}
+
+function isConsequentialButton(button: Element, searches: boolean): boolean {
+  const names = namesOf(button)
+  const form = submittedBy(button)
+  if (form && isConsequentialForm(form, button, searches || names.some(isListing))) return true
   if (button.matches(CHOICE) || button.matches(`a[href]:not(${NO_LINK})`)) return false
   return names.length > 0 ? names.some(isCommand) : isIconOfCommand(button)
 }
 
-/** An icon does what the button around it does, and a label what its field does. */
-function clickedBy(element: Element): Element {
-  const button = element.closest(BUTTON) ?? element
-  return (button instanceof HTMLLabelElement && button.control) || button
+const isSubmitButton = (element: Element): boolean => submittedBy(element) !== null
+
+function submittedBy(button: Element): HTMLFormElement | null {
+  if (button instanceof HTMLButtonElement || button instanceof HTMLInputElement)
+    return ['submit', 'image'].includes(button.type) ? button.form : null
+  // A web component that plays a submit button.
+  return button.matches('[type=submit]') ? button.closest('form') : null
 }
 
-type SubmitButton = HTMLButtonElement | HTMLInputElement
-
-const isSubmitButton = (element: Element): element is SubmitButton =>
-  (element instanceof HTMLButtonElement && element.type === 'submit') ||
-  (element instanceof HTMLInputElement && ['submit', 'image'].includes(element.type))
-
 /** It posts, and more than a search or the number of a page, or it holds what one pays with. */
-function isConsequentialForm(form: HTMLFormElement, button: SubmitButton | null, searches: boolean): boolean {
+function isConsequentialForm(form: HTMLFormElement, button: Element | null, searches: boolean): boolean {
   const method = button?.getAttribute('formmethod') ?? form.getAttribute('method')
   return (method?.toLowerCase() === 'post' && !searches) || controlsOf(form).some(isForPayment)
 }

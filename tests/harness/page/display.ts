@@ -79,7 +79,14 @@ export async function startWaylandDesktop(): Promise<WaylandDesktop> {
   const desktop = spawn(
     'weston',
     // It gets the keys that are pressed while the pointer is on it, so it has to fill the screen.
-    ['--backend=x11-backend.so', '--width=1600', '--height=1200', '--idle-time=0', `--socket=${socket}`],
+    [
+      '--backend=x11-backend.so',
+      '--width=1600',
+      '--height=1200',
+      '--no-config',
+      '--idle-time=0',
+      `--socket=${socket}`,
+    ],
     { env: { ...process.env, ...env, XDG_RUNTIME_DIR: folder }, stdio: 'ignore' },
   )
   await once(desktop, 'spawn')

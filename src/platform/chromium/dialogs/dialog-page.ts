@@ -1,16 +1,20 @@
 import { within } from '../../../node/within.ts'
 import { fault } from '../../fault.ts'
 import type { Engines } from '../engines/engine-pool.ts'
-import type { Closed, InternalPageOptions } from './internal-pages.ts'
+import type { Closed, InternalPage, InternalPageOptions, Size } from './internal-pages.ts'
 
 /** Loading usually takes 0.1 s. The limit keeps a broken engine from blocking the caller for ever. */
 const LOAD_MS = 20_000
+/** Enough for two frames. A window that is hidden at once draws none. */
+const SHOWN_MS = 300
 
 export interface DialogPageOptions extends Pick<InternalPageOptions, 'window'> {
   title: string
   /** The page's script. It finds its input in the global `props`, and reaches us by calling `postToHost`. */
   script: string
   props: object
+  /** Whether its window becomes as high as what it says. */
+  fitsText?: boolean
 }
 
 export interface DialogPage {
@@ -29,7 +33,7 @@ export async function showDialog(...dialog: Parameters<typeof openDialogPage>): 
 /** Opens an internal page that runs a script, and passes on its messages. An empty one means "loaded". */
 export async function openDialogPage(
   engines: Engines,
-  { title, script, props, window }: DialogPageOptions,
+  { title, script, props, window, fitsText = false }: DialogPageOptions,
   onMessage: (message: string, page: DialogPage) => void,
 ): Promise<DialogPage> {
   let loaded = () => {}
@@ -62,8 +66,7 @@ export async function openDialogPage(
         page.close()
         throw fault('FAILED', 'The window stayed empty.')
       }
-      if (window)
-        await within(LOAD_MS, page.send('Runtime.evaluate', { expression: PLACE, awaitPromise: true }))
+      if (window) await within(LOAD_MS, place(page, window, fitsText))
       return {
         closed: page.closed,
         close: () => page.close(),
@@ -80,13 +83,26 @@ export async function openDialogPage(
   return opening
 }
 
-/** Makes the window as high as its page, once that has its font, and puts it in the upper middle of the screen. */
-const PLACE = `(async () => {
-  document.body.offsetHeight // The font loads only when something is laid out in it.
-  await document.fonts.ready
-  const height = document.body.offsetHeight
-  resizeBy(0, height - innerHeight)
-  moveTo(screen.availLeft + (screen.availWidth - outerWidth) / 2, screen.availTop + (screen.availHeight - height) / 3)
-})()`
+/** Gives a window its size, and puts it in the upper middle of the screen. */
+async function place(page: InternalPage, { width, height }: Size, fitsText: boolean): Promise<void> {
+  const { result } = await page.send('Runtime.evaluate', {
+    expression: `(async () => {
+      document.body.offsetHeight // The font loads only when something is laid out in it.
+      await document.fonts.ready
+      // A Wayland desktop overrules the size of a window that does not show yet.
+      await new Promise(shown => {
+        requestAnimationFrame(() => requestAnimationFrame(shown))
+        setTimeout(shown, ${SHOWN_MS})
+      })
+      const height = ${fitsText} ? document.body.offsetHeight + outerHeight - innerHeight : ${height}
+      const left = Math.round(screen.availLeft + (screen.availWidth - ${width}) / 2)
+      const top = Math.round(screen.availTop + (screen.availHeight - height) / 3)
+      return { width: ${width}, height, left, top }
+    })()`,
+    awaitPromise: true,
+    returnByValue: true,
+  })
+  await page.setBounds(result.value)
+}
 
 const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')

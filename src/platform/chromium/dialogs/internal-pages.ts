@@ -21,6 +21,7 @@ export interface Closed {
 export interface InternalPage extends CdpSession {
   /** Resolves once the page is gone, whether the person, `close` or the engine's end took it; never rejects. */
   readonly closed: Promise<Closed>
+  setBounds(bounds: Protocol.Browser.Bounds): Promise<void>
   close(): void
 }
 
@@ -44,8 +45,8 @@ export interface InternalPages {
   documentAt(url: string): Promise<string> | null
   /**
    * Hands over the only window that the engine started with, for the first dialog. From then on the window of an
-   * answered dialog stays, minimised, until the next one shows: an engine without any cannot copy text. It is not used
-   * again, as Wayland lets no application bring back what it has minimised.
+   * answered dialog stays until the next one shows or the engine ends, which both come soon: text can be copied only by
+   * an engine that has a window and, on Wayland, the keyboard.
    */
   lend(targetId: string): void
   /** Raises the open dialog, which the window that waits for its answer may have covered. */
@@ -68,7 +69,7 @@ interface PendingPage {
   appeared(targetId: string): void
 }
 
-type Size = NonNullable<InternalPageOptions['window']>
+export type Size = NonNullable<InternalPageOptions['window']>
 
 export function createInternalPages(engine: Engine): InternalPages {
   const pending = new Map<string, PendingPage>()
@@ -117,13 +118,14 @@ export function createInternalPages(engine: Engine): InternalPages {
       ])
       release(html)
       if (first || !window) await session.send('Page.navigate', { url: address })
+      const setBounds = (bounds: Protocol.Browser.Bounds) => place(targetId, bounds)
       if (window) {
-        await setBounds(targetId, window)
+        await setBounds(window)
         await raise(dialog)
         dialogs = [dialog, ...dialogs]
         keep(null)
       }
-      return { ...session, closed, close: () => fireAndForget(close(dialog)) }
+      return { ...session, closed, setBounds, close: () => fireAndForget(close(dialog)) }
     } catch (error) {
       pending.delete(address)
       throw error
@@ -141,7 +143,7 @@ export function createInternalPages(engine: Engine): InternalPages {
     return (await engine.send('Target.createTarget', page)).targetId
   }
 
-  const setBounds = async (targetId: string, bounds: Protocol.Browser.Bounds) => {
+  const place = async (targetId: string, bounds: Protocol.Browser.Bounds) => {
     const { windowId } = await engine.send('Browser.getWindowForTarget', { targetId })
     await engine.send('Browser.setWindowBounds', { windowId, bounds })
   }
@@ -158,7 +160,6 @@ export function createInternalPages(engine: Engine): InternalPages {
   const close = async ({ targetId, sessionId }: Dialog) => {
     if (!keepsWindow) return closeWindow(targetId)
     keep(targetId)
-    await setBounds(targetId, { windowState: 'minimized' })
     await engine.send('Target.detachFromTarget', { sessionId })
   }
 

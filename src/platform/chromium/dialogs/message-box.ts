@@ -18,10 +18,14 @@ export function messageBox(engines: Engines): Dialogs['message'] {
       defaultId: buttons[defaultId] === undefined ? 0 : defaultId,
     }
     try {
-      await showDialog(engines, { title, script, props, window: WINDOW_SIZE }, (pressed, page) => {
-        if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
-        page.close()
-      })
+      await showDialog(
+        engines,
+        { title, script, props, window: WINDOW_SIZE, fitsText: true },
+        (pressed, page) => {
+          if (buttons[Number(pressed)] !== undefined) answer = Number(pressed)
+          page.close()
+        },
+      )
     } catch (error) {
       log('warn', 'platform.box_not_shown', { error })
       process.stderr.write(`${[...new Set([title, message, detail])].join('\n\n')}\n`)

@@ -2,8 +2,9 @@ import { errMessage } from '../../../shared/err-message.ts'
 import { fallbackIdentity } from './commit.ts'
 import { headOf } from './git/repository.ts'
 import { type Git, gitLines } from './git/run-git.ts'
-import { operationState, statusOf } from './git/working-state.ts'
+import { statusOf } from './git/working-state.ts'
 import { listCommits } from './inspect.ts'
+import type { CherryPick } from './receipts.ts'
 
 /** A conflict is an answer, not a failure: the child keeps its work, and the integration branch is as it was. */
 export type IntegrationResult =
@@ -22,22 +23,28 @@ interface Child {
   baseCommit: string
 }
 
-interface CherryPick {
-  /** The integration branch's head before the pick. */
-  onto: string
-  sourceCommits: string[]
+interface Integration {
+  /** What git has begun there and not finished. */
+  unfinished: readonly string[]
+  /** Is called before the pick changes any file. */
+  onPick(pick: CherryPick): Promise<void>
 }
 
 const ANY_ENDING = { accept: [0, 1, 128] }
 
 /** Cherry-picks those commits of a child whose changes the integration branch lacks. */
-export async function integrateChild(git: Git, child: Child): Promise<IntegrationResult> {
-  await assertReady(git, child.git)
+export async function integrateChild(
+  git: Git,
+  child: Child,
+  { unfinished, onPick }: Integration,
+): Promise<IntegrationResult> {
+  await assertReady(git, child.git, unfinished)
   const before = await headOf(git)
   const sourceCommits = await pendingCommits(child, before)
   if (sourceCommits.length === 0) return { kind: 'noop', head: before }
 
   const settings = await fallbackIdentity(git)
+  await onPick({ onto: before, sourceCommits })
   try {
     await git(['cherry-pick', '--no-edit', '--', ...sourceCommits], { settings })
   } catch (error) {
@@ -49,15 +56,14 @@ export async function integrateChild(git: Git, child: Child): Promise<Integratio
   return { kind: 'integrated', sourceCommits, integrationCommits, head }
 }
 
-async function assertReady(integration: Git, child: Git): Promise<void> {
+async function assertReady(integration: Git, child: Git, unfinished: readonly string[]): Promise<void> {
   if ((await statusOf(integration)).length > 0)
     throw new Error('The integration worktree has changes; integration was refused.')
   if ((await statusOf(child)).length > 0)
     throw new Error('The child worktree has uncommitted changes; commit them before integration.')
-  const operations = await operationState(integration)
-  if (operations.length > 0)
+  if (unfinished.length > 0)
     throw new Error(
-      `The integration worktree already has an in-progress Git operation (${operations.join(', ')}).`,
+      `The integration worktree already has an in-progress Git operation (${unfinished.join(', ')}).`,
     )
 }
 
@@ -75,9 +81,7 @@ async function pendingCommits({ git, baseCommit }: Child, integrationHead: strin
   return commits.map(({ hash }) => hash).filter(hash => compared.has(`+ ${hash}`))
 }
 
-/** Nothing was in progress before the pick, so a pick that is in progress now is ours to abort. */
 async function undoPick(git: Git, pick: CherryPick, failure: string): Promise<IntegrationResult> {
-  const operations = await operationState(git)
   const unmerged = await git(['diff', '--name-only', '--diff-filter=U', '-z', '--'], ANY_ENDING)
   const conflictedFiles = unmerged.stdout.split('\0').filter(Boolean)
   const isHalfWritten = conflictedFiles.length === 0 && (await leftFilesBehind(git, pick))
@@ -92,17 +96,18 @@ async function undoPick(git: Git, pick: CherryPick, failure: string): Promise<In
     aborted,
     message: `${cause} ${outcome}`,
   })
-  if (!isHalfWritten && !operations.includes('cherry-pick') && !operations.includes('sequencer'))
-    return conflict(
-      false,
-      'No pre-existing Git operation was changed; the child worktree and commits were retained.',
-    )
   try {
-    await (isHalfWritten ? discardFiles(git, pick) : git(['cherry-pick', '--abort']))
+    // A change that was not part of the pick is the work of a task in this worktree, and stays.
+    await (isHalfWritten ? discardFiles(git, pick) : git(['reset', '--merge', '--quiet', pick.onto]))
   } catch (error) {
     return conflict(false, `The manager-owned cherry-pick could not be aborted: ${errMessage(error)}`)
   }
   return conflict(true, 'The integration branch was restored; the child worktree and commits were retained.')
+}
+
+/** Takes back the files of a pick that was stopped, together with Orvo or by itself, before the branch had moved. */
+export async function takeBackPick(git: Git, pick: CherryPick): Promise<void> {
+  if ((await headOf(git)) === pick.onto && (await leftFilesBehind(git, pick))) await discardFiles(git, pick)
 }
 
 /**
@@ -128,5 +133,4 @@ async function leftFilesBehind(git: Git, { sourceCommits }: CherryPick): Promise
 async function discardFiles(git: Git, { onto }: CherryPick): Promise<void> {
   await git(['clean', '--force', '-d', '--quiet'])
   await git(['reset', '--hard', '--quiet', onto])
-  await git(['cherry-pick', '--quit'])
 }

@@ -30,8 +30,10 @@ export async function writeReceipt(root: string, receipt: WorktreeReceipt): Prom
   await replaceFile(file, `${JSON.stringify(receipt)}\n`)
 }
 
-export const deleteReceipt = (root: string, receipt: WorktreeReceipt): Promise<void> =>
-  rm(receiptFile(root, receipt), { force: true })
+export async function deleteReceipt(root: string, receipt: WorktreeReceipt): Promise<void> {
+  await deletePickNote(root, receipt)
+  await rm(receiptFile(root, receipt), { force: true })
+}
 
 /** As the files have them: none is verified yet. */
 export async function readReceipts(root: string): Promise<WorktreeReceipt[]> {
@@ -50,6 +52,30 @@ export async function readReceipts(root: string): Promise<WorktreeReceipt[]> {
 }
 
 const parseReceipt = (json: string): WorktreeReceipt => receiptSchema.parse(JSON.parse(json))
+
+const objectId = z.string().regex(/^[0-9a-f]{40}$/)
+
+const cherryPickSchema = z.object({
+  /** The integration branch's head before the pick. */
+  onto: objectId,
+  sourceCommits: z.array(objectId),
+})
+
+export type CherryPick = z.infer<typeof cherryPickSchema>
+
+/** Notes what is about to be picked onto a worktree. A note that is still there later tells of a pick that was stopped. */
+export const writePickNote = (root: string, receipt: WorktreeReceipt, pick: CherryPick): Promise<void> =>
+  replaceFile(pickNote(root, receipt), JSON.stringify(pick))
+
+export async function readPickNote(root: string, receipt: WorktreeReceipt): Promise<CherryPick | undefined> {
+  const json = await readFile(pickNote(root, receipt), 'utf8').catch(() => undefined)
+  return json === undefined ? undefined : cherryPickSchema.parse(JSON.parse(json))
+}
+
+export const deletePickNote = (root: string, receipt: WorktreeReceipt): Promise<void> =>
+  rm(pickNote(root, receipt), { force: true })
+
+const pickNote = (root: string, receipt: WorktreeReceipt): string => `${receiptFile(root, receipt)}.pick`
 
 const receiptFile = (root: string, { commonGitDir, branch }: WorktreeReceipt): string =>
   join(root, 'receipts', `${hash('sha256', `${commonGitDir}\0${branch}`)}.json`)

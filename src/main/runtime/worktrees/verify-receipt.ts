@@ -1,8 +1,14 @@
 import { realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import type { Worktree } from './git/git-reach.ts'
-import { followPointer, gitDirOf, isObjectId, readSmallFile, resolveRepository } from './git/repository.ts'
-import { type Git, gitValue } from './git/run-git.ts'
+import {
+  assertHead,
+  followPointer,
+  gitDirOf,
+  isObjectId,
+  readSmallFile,
+  resolveRepository,
+} from './git/repository.ts'
 import { childPlace, integrationPlaces, isBelow, MANAGED_BRANCH_PREFIX } from './layout.ts'
 import type { WorktreeReceipt } from './receipts.ts'
 
@@ -27,19 +33,11 @@ export async function verifyReceipt(root: string, receipt: WorktreeReceipt): Pro
   if (!isRegistered) throw new Error('Git no longer records this app-owned worktree.')
   const head = await readSmallFile(join(gitDir, 'HEAD'))
   if (head !== HEAD_IN_REFTABLE) assertHead(head?.replace(/^ref: |\n$/g, ''), branch)
-  return { path, gitDir, commonGitDir }
+  return { path, branch, gitDir, commonGitDir }
 }
 
 /** What git writes into the file of a repository that keeps its references in a table. Then only git can tell. */
 const HEAD_IN_REFTABLE = 'ref: refs/heads/.invalid\n'
-
-export async function verifyBranch(git: Git, { branch }: WorktreeReceipt): Promise<void> {
-  assertHead(await gitValue(git, ['symbolic-ref', '--quiet', 'HEAD']), branch)
-}
-
-function assertHead(head: string | undefined, branch: string): void {
-  if (head !== `refs/heads/${branch}`) throw new Error('The managed worktree branch changed unexpectedly.')
-}
 
 function assertReceiptShape(receipt: WorktreeReceipt): void {
   if (!receipt.taskId || (receipt.kind === 'child' && !receipt.childId))

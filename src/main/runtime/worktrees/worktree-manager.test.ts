@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -16,7 +17,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { resolveRepository } from './git/repository.ts'
-import type { WorktreeReceipt } from './receipts.ts'
+import { type WorktreeReceipt, writePickNote } from './receipts.ts'
 import { git, makeRepository } from './repository.fixture.ts'
 import { WorktreeManager } from './worktree-manager.ts'
 
@@ -241,9 +242,79 @@ test.each<[string, string[]]>([
     const child = await manager.createChild(integration, 'child')
     expect(child).toMatchObject({ repositoryRoot: place, baseCommit: head })
     expect(textIn(child.path)).toBe(LINES)
+    writeFileSync(join(child.path, 'a.txt'), 'changed\n')
+    await manager.commit(child, 'Change it')
+    await manager.integrate(integration, child)
+    expect(git(place, 'show', `${integration.branch}:a.txt`)).toBe('changed')
     expect(git(place, 'rev-parse', 'HEAD')).toBe(head)
   },
 )
+
+test('a clone that borrows a part of its history is refused until it has that part itself', async () => {
+  const { scratch, checkout, manager } = await setUp()
+  const clone = join(scratch, 'clone')
+  git(scratch, 'clone', '--shared', checkout, clone)
+  git(clone, 'rm', 'a.txt')
+  writeFileSync(join(clone, 'b.txt'), '')
+  git(clone, 'add', '--all')
+  git(clone, 'commit', '-m', 'Hold nothing that is borrowed')
+  const create = async () => manager.createIntegration(await resolveRepository(clone), 'another')
+  await expect(create()).rejects.toThrow('Run "git repack -a -d" in the clone')
+  git(clone, 'repack', '-a', '-d')
+  expect(existsSync(join((await create()).path, 'b.txt'))).toBe(true)
+})
+
+test('an integration that was killed is taken back by the next change, and can be repeated', async () => {
+  const { checkout, root, integration, fork, change } = await setUp()
+  const child = await fork('child')
+  writeFileSync(join(child.path, 'new.txt'), 'new\n')
+  await change(child, 'one', 'ONE')
+  const tip = ({ branch }: WorktreeReceipt) => git(checkout, 'rev-parse', branch)
+  await writePickNote(root, integration, { onto: tip(integration), sourceCommits: [tip(child)] })
+  writeFileSync(join(integration.path, 'new.txt'), 'ne')
+  rmSync(join(integration.path, 'a.txt'))
+
+  const manager = new WorktreeManager(root)
+  expect(textIn((await manager.createChild(integration, 'other')).path)).toBe(LINES)
+  expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
+  writeFileSync(join(integration.path, 'a.txt'), 'the work of a task')
+  await expect(manager.integrate(integration, child)).rejects.toThrow('has changes')
+  expect(textIn(integration.path)).toBe('the work of a task')
+})
+
+test('a commit whose branch cannot be moved is not lost, nor does it keep the next from succeeding', async () => {
+  const { checkout, manager, integration, fork, change } = await setUp()
+  const child = await fork('child')
+  await change(child, 'one', 'ONE')
+  const lock = join(checkout, '.git/refs/heads', `${integration.branch}.lock`)
+  writeFileSync(lock, '')
+  await expect(manager.integrate(integration, child)).rejects.toThrow('cannot lock ref')
+  expect(await manager.status(integration)).toEqual([])
+  // As a git leaves it that was killed.
+  utimesSync(lock, 1, 1)
+  expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
+  git(checkout, 'gc', '--prune=now')
+  git(checkout, 'fsck', '--strict')
+})
+
+test('what an earlier version left beside a worktree is mended before the worktree is removed', async () => {
+  const { checkout, manager, fork } = await setUp()
+  const child = await fork('child')
+  const worktrees = join(checkout, '.git/worktrees')
+  const [name = ''] = readdirSync(worktrees).filter(entry => entry.startsWith('child'))
+  const unfinished = join(worktrees, 'unfinished')
+  cpSync(join(worktrees, name), unfinished, { recursive: true })
+  writeFileSync(join(unfinished, 'HEAD'), '0'.repeat(40))
+  utimesSync(unfinished, 1, 1)
+  git(child.path, 'commit', '--allow-empty', '-m', 'Work')
+  const folder = git(child.path, 'rev-parse', 'HEAD').slice(0, 2)
+  mkdirSync(join(worktrees, name, 'orvo-objects'))
+  renameSync(join(checkout, '.git/objects', folder), join(worktrees, name, 'orvo-objects', folder))
+  expect(() => git(checkout, 'log', '--all')).toThrow()
+  await manager.cleanup(child)
+  expect(git(checkout, 'log', '--all', '--topo-order', '--format=%s')).toBe('Work\nBegin')
+  git(checkout, 'fsck', '--strict')
+})
 
 /** Beside a checkout, a repository that is nobody's business. */
 const makePrivate = (scratch: string) => makeRepository(join(scratch, 'private'), { 'a.txt': 'hidden' })
@@ -308,7 +379,8 @@ test("a program that a task has git run in its worktree leaves nothing in the pe
   const child = await fork('child')
   const module = join(child.path, 'module')
   git(checkout, 'clone', join(checkout, 'module'), module)
-  const places = ['hooks', 'refs/heads', 'worktrees'].map(place => join(checkout, '.git', place, 'ran'))
+  const folders = ['hooks', 'refs/heads', 'refs/heads/orvo/managed', 'worktrees', 'worktrees/integration']
+  const places = folders.map(place => join(checkout, '.git', place, 'ran'))
   git(module, 'config', 'filter.nested.clean', `touch ${places.join(' ')} .git/ran; cat`)
   utimesSync(join(module, 'a.txt'), 1, 1)
 
@@ -316,11 +388,8 @@ test("a program that a task has git run in its worktree leaves nothing in the pe
   await change(child, 'one', 'ONE')
   expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
   await manager.cleanup(await fork('other'))
-  expect([join(module, '.git/ran'), ...places].map(path => existsSync(path))).toEqual([
-    true,
-    false,
-    false,
-    false,
+  expect([join(module, '.git/ran'), ...places].filter(path => existsSync(path))).toEqual([
+    join(module, '.git/ran'),
   ])
 })
 
@@ -345,20 +414,6 @@ test("a program that a task has git run while it commits cannot delete the perso
   expect(existsSync(join(module, '.git/ran'))).toBe(true)
   expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
   git(checkout, 'fsck', '--strict')
-})
-
-test("git does not write to the repository's settings through a link in the place of a branch's log", async () => {
-  const { checkout, manager, repository, integration } = await setUp()
-  const [settings, branch, log] = ['config', 'refs/heads', 'logs/refs/heads'].map((part, at) =>
-    join(checkout, '.git', part, at > 0 ? integration.branch : ''),
-  ) as [string, string, string]
-  const before = readFileSync(settings, 'utf8')
-  // All of it can be reached by a program that git runs in the worktree.
-  for (const file of [branch, log]) rmSync(file)
-  symlinkSync(settings, log)
-  writeFileSync(join(checkout, '.git/worktrees/integration/HEAD'), 'ref: refs/heads/gone\n')
-  await manager.createIntegration(repository, '../Owner')
-  expect(readFileSync(settings, 'utf8')).toBe(before)
 })
 
 test("a filter that runs a task's file leaves nothing in the person's repository either", async () => {

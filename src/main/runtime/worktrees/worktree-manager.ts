@@ -1,23 +1,30 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
-import { dirname, isAbsolute, join } from 'node:path'
+import { mkdir } from 'node:fs/promises'
+import { dirname, isAbsolute } from 'node:path'
 import { removeTree } from '../../../node/remove-tree.ts'
 import { serialQueue } from '../../../node/serial-queue.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { commitEverything, type WorktreeCommitResult } from './commit.ts'
 import {
+  changeWorktree,
   gitOf,
   inRepository,
-  inWorktree,
   type RepositoryReach,
+  readWorktree,
   type Worktree,
-  type WorktreeUse,
 } from './git/git-reach.ts'
-import { branchTip, gitDirOf, type Repository, resolveCommit } from './git/repository.ts'
+import {
+  assertNothingBorrowed,
+  branchTip,
+  gitDirOf,
+  type Repository,
+  resolveCommit,
+  verifyBranch,
+} from './git/repository.ts'
 import type { Git, GitSandbox } from './git/run-git.ts'
-import { type GitStatusEntry, operationState, statusOf } from './git/working-state.ts'
+import { type GitStatusEntry, statusOf, unfinishedOperations } from './git/working-state.ts'
 import { inspectWorktree, type WorktreeInspection } from './inspect.ts'
-import { type IntegrationResult, integrateChild } from './integrate.ts'
+import { type IntegrationResult, integrateChild, takeBackPick } from './integrate.ts'
 import {
   childPlace,
   integrationPlaces,
@@ -26,8 +33,16 @@ import {
   ownerFolder,
   removeEmptyParents,
 } from './layout.ts'
-import { deleteReceipt, readReceipts, type WorktreeReceipt, writeReceipt } from './receipts.ts'
-import { verifyBranch, verifyReceipt } from './verify-receipt.ts'
+import {
+  deletePickNote,
+  deleteReceipt,
+  readPickNote,
+  readReceipts,
+  type WorktreeReceipt,
+  writePickNote,
+  writeReceipt,
+} from './receipts.ts'
+import { verifyReceipt } from './verify-receipt.ts'
 
 /**
  * Owns the git worktrees in which several tasks change one repository side by side, away from the person's checkout.
@@ -90,56 +105,80 @@ export class WorktreeManager {
     const [first, other] = integrationPlaces(this.#ensureRoot(), taskId, repository.commonGitDir)
     const place = existsSync(first.path) ? other : first
     const owner = { ...repository, taskId }
-    return this.#inRepository({ ...owner, gitDir: await gitDirOf(repository.repositoryRoot) }, async git => {
+    const gitDir = await gitDirOf(repository.repositoryRoot)
+    return this.#inRepository({ ...owner, gitDir }, async (git, sandbox) => {
+      await assertNothingBorrowed(git, repository.commonGitDir)
       const requested = await resolveCommit(git, baseRef)
       const baseCommit = (await branchTip(git, place.branch)) ?? requested
-      return this.#add(git, { kind: 'integration', ...owner, ...place, baseCommit })
+      return this.#add(git, sandbox, { kind: 'integration', ...owner, ...place, baseCommit })
     })
   }
 
   async createChild(integration: WorktreeReceipt, childId: string): Promise<WorktreeReceipt> {
     const forkedFrom = await this.#verify(integration, 'integration')
+    // So that it is clean.
+    await this.#inTurn(integration, async () => {})
     const place = childPlace(this.#ensureRoot(), integration.taskId, childId)
-    return this.#inRepository(integration, async git => {
+    return this.#inRepository(integration, async (git, sandbox) => {
       const baseCommit = await resolveCommit(git, `refs/heads/${integration.branch}`)
-      return this.#add(git, { ...integration, kind: 'child', ...place, baseCommit, childId }, forkedFrom)
+      const child = { ...integration, kind: 'child', ...place, baseCommit, childId } as const
+      return this.#add(git, sandbox, child, [forkedFrom])
     })
   }
 
   inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
-    return this.#inWorktree(receipt, { readOnly: true }, (git, { scratch }) =>
-      inspectWorktree(git, receipt, scratch),
-    )
+    return this.#read(receipt, (git, { scratch }) => inspectWorktree(git, receipt, scratch))
   }
 
   status(receipt: WorktreeReceipt): Promise<GitStatusEntry[]> {
-    return this.#inWorktree(receipt, { readOnly: true }, statusOf)
+    return this.#read(receipt, statusOf)
   }
 
   commit(receipt: WorktreeReceipt, message: string): Promise<WorktreeCommitResult> {
-    return this.#oneAtATime(() => this.#inWorktree(receipt, {}, git => commitEverything(git, message)))
+    return this.#inTurn(receipt, () =>
+      this.#change(receipt, [], (git, _sandbox, worktree) =>
+        commitEverything(git, message, unfinishedOperations(worktree)),
+      ),
+    )
   }
 
   async integrate(integration: WorktreeReceipt, child: WorktreeReceipt): Promise<IntegrationResult> {
+    await this.#verify(integration, 'integration')
     const childTree = await this.#verify(child, 'child')
     if (child.taskId !== integration.taskId || child.commonGitDir !== integration.commonGitDir)
       throw new Error('Only a child of this integration worktree can be integrated.')
-    return this.#oneAtATime(() =>
-      this.#inWorktree(integration, { kind: 'integration', others: [childTree] }, async (git, sandbox) => {
-        const childGit = gitOf(sandbox, childTree)
-        await verifyBranch(childGit, child)
-        return integrateChild(git, { git: childGit, baseCommit: child.baseCommit })
-      }),
-    )
+    const root = this.#ensureRoot()
+    return this.#inTurn(integration, async () => {
+      try {
+        const result = await this.#change(integration, [childTree], async (git, sandbox, worktree) => {
+          const childGit = gitOf(sandbox, childTree)
+          await verifyBranch(childGit, child.branch)
+          return integrateChild(
+            git,
+            { git: childGit, baseCommit: child.baseCommit },
+            {
+              unfinished: unfinishedOperations(worktree),
+              onPick: pick => writePickNote(root, integration, pick),
+            },
+          )
+        })
+        if (result.kind !== 'conflict' || result.aborted) await deletePickNote(root, integration)
+        return result
+      } finally {
+        // If that fails, the next change begins with it.
+        await this.#takeBackStoppedPick(integration).catch(() => {})
+      }
+    })
   }
 
   /** Removes a worktree. Its branch and commits stay in the repository. */
   async cleanup(receipt: WorktreeReceipt, { discardChanges = false } = {}): Promise<void> {
-    await this.#oneAtATime(async () => {
-      await this.#inWorktree(receipt, { readOnly: true }, async git => {
+    await this.#inTurn(receipt, async () => {
+      const worktree = await this.#verify(receipt)
+      await readWorktree(worktree, async git => {
         if (!discardChanges && (await statusOf(git)).length > 0)
           throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
-        if (!discardChanges && (await operationState(git)).length > 0)
+        if (!discardChanges && unfinishedOperations(worktree).length > 0)
           throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
       })
       // By force also when it is clean: git would look into the worktree once more, and here it must not.
@@ -149,24 +188,27 @@ export class WorktreeManager {
     await removeEmptyParents(receipt.path, this.#ensureRoot())
   }
 
-  async #add(git: Git, receipt: WorktreeReceipt, forkedFrom?: Worktree): Promise<WorktreeReceipt> {
-    const { path, branch, baseCommit, commonGitDir } = receipt
+  async #add(
+    git: Git,
+    sandbox: GitSandbox,
+    receipt: WorktreeReceipt,
+    forkedFrom: readonly Worktree[] = [],
+  ): Promise<WorktreeReceipt> {
+    const { path, branch, baseCommit } = receipt
     if (existsSync(path)) throw new Error(`There is already something at ${path}.`)
     const isNewBranch = !(await branchTip(git, branch))
     try {
-      // A worktree that was deleted by hand keeps its branch from being checked out again. "worktree prune" would mend
-      // that too, but also forget all that the sandbox does not show, such as the person's own worktrees.
-      if (!isNewBranch) await git(unregister(path), { accept: [0, 128] })
-      // A program that git ran in a worktree can have put a link here, through which git would write to the settings.
-      else await rm(join(commonGitDir, 'logs/refs/heads', branch), { force: true })
       await git([
         'worktree',
         'add',
         '--quiet',
         '--no-checkout',
+        // A worktree that was deleted by hand, or that could not be finished, still has the branch.
+        '--force',
+        '--force',
         ...(isNewBranch ? ['-b', branch, path, baseCommit] : [path, branch]),
       ])
-      await this.#fillIn(receipt, forkedFrom)
+      await this.#fillIn(receipt, sandbox, forkedFrom)
       await writeReceipt(this.#ensureRoot(), receipt)
       return receipt
     } catch (error) {
@@ -178,10 +220,16 @@ export class WorktreeManager {
   }
 
   /** Checks out a new worktree. A filter of the person may run one of its files, which a task can have written. */
-  #fillIn(receipt: WorktreeReceipt, forkedFrom?: Worktree): Promise<unknown> {
-    return this.#inWorktree(receipt, { others: forkedFrom && [forkedFrom] }, async (git, sandbox) => {
-      if (forkedFrom && (await statusOf(gitOf(sandbox, forkedFrom))).length > 0)
-        throw new Error('The integration worktree must be clean before a child is forked.')
+  async #fillIn(
+    receipt: WorktreeReceipt,
+    repository: GitSandbox,
+    forkedFrom: readonly Worktree[],
+  ): Promise<void> {
+    const worktree = await this.#verify(receipt)
+    await changeWorktree(repository, { worktree, others: forkedFrom }, async (git, sandbox) => {
+      for (const integration of forkedFrom)
+        if ((await statusOf(gitOf(sandbox, integration))).length > 0)
+          throw new Error('The integration worktree must be clean before a child is forked.')
       await git(['reset', '--hard', '--quiet'])
     })
   }
@@ -200,26 +248,46 @@ export class WorktreeManager {
     await removeEmptyParents(path, this.#ensureRoot())
   }
 
-  /** Does some work in a worktree that is still what its receipt says. */
-  async #inWorktree<T>(
+  /** Looks at a worktree that is still what its receipt says. */
+  async #read<T>(receipt: WorktreeReceipt, work: (git: Git, sandbox: GitSandbox) => Promise<T>): Promise<T> {
+    return readWorktree(await this.#verify(receipt), work)
+  }
+
+  /** Changes a worktree that is still what its receipt says. */
+  async #change<T>(
     receipt: WorktreeReceipt,
-    { kind = receipt.kind, ...use }: WorktreeUse & { kind?: WorktreeReceipt['kind'] },
-    work: (git: Git, sandbox: GitSandbox) => Promise<T>,
+    others: readonly Worktree[],
+    work: (git: Git, sandbox: GitSandbox, worktree: Worktree) => Promise<T>,
   ): Promise<T> {
-    return inWorktree(await this.#verify(receipt, kind), use, async (git, sandbox) => {
-      await verifyBranch(git, receipt)
-      return work(git, sandbox)
+    const worktree = await this.#verify(receipt)
+    return this.#inRepository(receipt, (_git, repository) =>
+      changeWorktree(repository, { worktree, others }, (git, sandbox) => work(git, sandbox, worktree)),
+    )
+  }
+
+  /** Does some work when no other changes a worktree, and this one is as the last finished change left it. */
+  #inTurn<T>(receipt: WorktreeReceipt, work: () => Promise<T>): Promise<T> {
+    return this.#oneAtATime(async () => {
+      await this.#takeBackStoppedPick(receipt)
+      return work()
     })
   }
 
-  async #verify(receipt: WorktreeReceipt, kind: WorktreeReceipt['kind']): Promise<Worktree> {
+  async #takeBackStoppedPick(receipt: WorktreeReceipt): Promise<void> {
+    const pick = await readPickNote(this.#ensureRoot(), receipt)
+    if (!pick) return
+    await this.#change(receipt, [], git => takeBackPick(git, pick))
+    await deletePickNote(this.#ensureRoot(), receipt)
+  }
+
+  async #verify(receipt: WorktreeReceipt, kind = receipt.kind): Promise<Worktree> {
     if (receipt.kind !== kind) throw new Error(`A ${kind} worktree is required.`)
     return verifyReceipt(this.#ensureRoot(), receipt)
   }
 
   async #inRepository<T>(
     { taskId, ...repository }: Omit<RepositoryReach, 'worktrees'> & { taskId: string },
-    work: (git: Git) => Promise<T>,
+    work: (git: Git, sandbox: GitSandbox) => Promise<T>,
   ): Promise<T> {
     const worktrees = ownerFolder(this.#ensureRoot(), taskId)
     await mkdir(worktrees, { recursive: true, mode: 0o700 })

@@ -1,89 +1,45 @@
 /**
  * What git may write depends on whose files it looks at. The files of a worktree are a task's, and can make git run a
  * program: by a repository among them with settings of its own. Could that program write to the person's repository, it
- * would leave a hook there, and the person's own git would run it outside the sandbox, or delete its whole history. So
- * all but a few parts of the repository are closed to writing as long as git works in a worktree. Objects that it makes
- * there go to a folder of the worktree's own, and only afterwards to the others.
+ * would leave a hook there, and the person's own git would run it outside the sandbox, or delete its whole history.
+ *
+ * So a git that works in a worktree only reads the repository. The head, the index and the objects that it writes lie in
+ * a folder apart. Another git, which looks at no file of a task, then gives the repository the objects first and moves
+ * the branch last: wherever the two are stopped, no branch leads to a commit that is not there.
  */
-import { existsSync, lstatSync, mkdirSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { inFolder } from '../../../../node/path-guard/in-folder.ts'
-import { MANAGED_BRANCH_PREFIX } from '../layout.ts'
+import { makeFolderApart, putIndexBack, takeOutHeadAndIndex } from './folder-apart.ts'
+import { mendRepository } from './mend-repository.ts'
+import { takeInObjects } from './new-objects.ts'
+import { headOf, headOn, verifyBranch } from './repository.ts'
 import { type Git, type GitSandbox, objectsApart, quoted, withGit } from './run-git.ts'
 
 export interface Worktree {
   path: string
+  branch: string
   /** Where git keeps its head and index. */
   gitDir: string
   commonGitDir: string
 }
 
-export interface WorktreeUse {
-  /** Then nothing but the scratch folder can be written. */
-  readOnly?: boolean
-  /** Other worktrees whose files may be read. */
-  others?: readonly Worktree[]
-}
+type GitWork<T> = (git: Git, sandbox: GitSandbox) => Promise<T>
 
-/** Does some work in a worktree. */
-export async function inWorktree<T>(
-  worktree: Worktree,
-  { readOnly = false, others = [] }: WorktreeUse,
-  work: (git: Git, sandbox: GitSandbox) => Promise<T>,
-): Promise<T> {
-  const { path, gitDir, commonGitDir } = worktree
-  const reach = {
-    writableRoots: [path, ...(readOnly ? [] : [gitDir, ...sharedPartsToWrite(commonGitDir)])],
-    readableRoots: [commonGitDir, ...others.map(other => other.path)],
-    readOnly,
-  } as const
-  if (readOnly) return withGit(reach, sandbox => work(gitOf(sandbox, worktree), sandbox))
-
-  const newObjects = join(gitDir, NEW_OBJECTS)
-  // A full disk or a crash may have kept those of the last time from being moved.
-  await moveNewObjects(worktree)
-  try {
-    return await withGit(reach, async sandbox => {
-      // To delete a reference, git wants to lock the table of all in the repository's top folder, which is closed. The only
-      // one that it deletes here is what it leaves after a pick, so the shell does that at its end.
-      const pick = quoted(join(gitDir, 'CHERRY_PICK_HEAD'))
-      await sandbox.shell.run(`pick=${pick}; [ -e "$pick" ] || trap 'rm -f "$pick"' EXIT`)
-      await sandbox.shell.run(`mkdir -p ${quoted(newObjects)}`)
-      return work(gitOf(sandbox, worktree, objectsApart(newObjects, commonGitDir)), sandbox)
-    })
-  } finally {
-    await moveNewObjects(worktree)
-  }
+/** Looks at a worktree. Nothing but the scratch folder can be written. */
+export async function readWorktree<T>(worktree: Worktree, work: GitWork<T>): Promise<T> {
+  const { path, branch, commonGitDir } = worktree
+  await mendRepository(commonGitDir)
+  const reach = { writableRoots: [path], readableRoots: [commonGitDir], readOnly: true } as const
+  return withGit(reach, async sandbox => {
+    const git = gitOf(sandbox, worktree)
+    await verifyBranch(git, branch)
+    return work(git, sandbox)
+  })
 }
 
 /** Git is told where everything lies. The worktree tells it too, but in a file that the task can change. */
-export const gitOf = ({ gitIn }: GitSandbox, { path, gitDir }: Worktree, objects = {}): Git =>
-  gitIn(path, { GIT_DIR: gitDir, GIT_WORK_TREE: path, ...objects })
-
-const NEW_OBJECTS = 'orvo-objects'
-
-/** Gives the repository what was made in a worktree. Git reads every object anew, so none takes another's place. */
-async function moveNewObjects({ gitDir, commonGitDir }: Worktree): Promise<void> {
-  const folder = join(gitDir, NEW_OBJECTS)
-  if ((await readdir(folder).catch(() => [])).length === 0) return
-  const reach = {
-    writableRoots: [join(commonGitDir, 'objects'), folder],
-    readableRoots: [commonGitDir],
-  } as const
-  await withGit(reach, async ({ shell, scratch }) => {
-    const [from, ids, pack] = [folder, join(scratch, 'ids'), join(scratch, 'pack')].map(quoted)
-    const steps = [
-      `export GIT_DIR=${quoted(commonGitDir)}`,
-      `GIT_OBJECT_DIRECTORY=${from} git cat-file --batch-all-objects --batch-check='%(objectname)' > ${ids}`,
-      `GIT_OBJECT_DIRECTORY=${from} git pack-objects -q --stdout < ${ids} > ${pack}`,
-      `git unpack-objects -q < ${pack}`,
-      `rm -rf ${from}/*`,
-    ]
-    const { exitCode, stderr } = await shell.run(steps.join(' && '))
-    if (exitCode !== 0) throw new Error(`The repository could not take the new objects. ${stderr.trim()}`)
-  })
-}
+export const gitOf = ({ gitIn }: GitSandbox, { path, gitDir }: Pick<Worktree, 'path' | 'gitDir'>): Git =>
+  gitIn(path, { GIT_DIR: gitDir, GIT_WORK_TREE: path })
 
 export interface RepositoryReach {
   commonGitDir: string
@@ -94,34 +50,68 @@ export interface RepositoryReach {
 }
 
 /** Does some work in a repository itself, which looks at no file of a task. */
-export const inRepository = <T>(
+export async function inRepository<T>(
   { commonGitDir, gitDir = commonGitDir, worktrees }: RepositoryReach,
-  work: (git: Git) => Promise<T>,
-): Promise<T> =>
-  withGit({ writableRoots: [commonGitDir, worktrees] }, ({ gitIn }) =>
-    work(gitIn(commonGitDir, { GIT_DIR: gitDir, GIT_WORK_TREE: commonGitDir })),
-  )
-
-/** The objects of git-lfs, and the managed branches with their logs. */
-function sharedPartsToWrite(commonGitDir: string): string[] {
-  const branches = `refs/heads/${MANAGED_BRANCH_PREFIX}`
-  // Some repositories keep all references in one table.
-  const references = existsSync(join(commonGitDir, 'reftable'))
-    ? ['reftable']
-    : [branches, `logs/${branches}`]
-  const isFolder = (part: string) =>
-    lstatSync(join(commonGitDir, part), { throwIfNoEntry: false })?.isDirectory()
-  return [...['lfs'].filter(isFolder), ...references].map(part =>
-    makeFolder(commonGitDir, part.split('/').filter(Boolean)),
+  work: GitWork<T>,
+): Promise<T> {
+  await mendRepository(commonGitDir)
+  return withGit({ writableRoots: [commonGitDir, worktrees] }, sandbox =>
+    work(gitOf(sandbox, { path: commonGitDir, gitDir }), sandbox),
   )
 }
 
-/** Git removes the folders of branches that it has packed. Where a link leads elsewhere, nothing is made. */
-const makeFolder = (top: string, names: readonly string[]): string =>
-  names.reduce((folder, name) => {
-    inFolder(folder, realPath => {
-      if (realPath !== folder) throw new Error(`${folder} leads elsewhere.`)
-      mkdirSync(name, { recursive: true })
+interface WorktreeChange {
+  worktree: Worktree
+  /** Other worktrees whose files may be read. */
+  others?: readonly Worktree[]
+}
+
+/** Does some work that changes a worktree, from within `inRepository`. If the work fails, branch and index stay. */
+export async function changeWorktree<T>(
+  repository: GitSandbox,
+  { worktree, others = [] }: WorktreeChange,
+  work: GitWork<T>,
+): Promise<T> {
+  const { path, gitDir, commonGitDir } = worktree
+  const git = gitOf(repository, { path: commonGitDir, gitDir })
+  const apart = await makeFolderApart(repository, worktree)
+  const objects = join(apart, 'objects')
+  const reach = {
+    writableRoots: [path, apart, ...filesOfLfs(commonGitDir)],
+    readableRoots: [commonGitDir, ...others.map(other => other.path)],
+  } as const
+  const { result, before, head } = await withGit(reach, async sandbox => {
+    // The repository's sandbox runs already, so this takes no time: the other one is still starting.
+    const before = await headOn(git, worktree.branch)
+    await takeOutHeadAndIndex(repository, apart, { ...worktree, head: before })
+    const variables = { GIT_DIR: apart, GIT_WORK_TREE: path, ...objectsApart(objects, commonGitDir) }
+    const gitApart = sandbox.gitIn(path, variables)
+    return { result: await work(gitApart, sandbox), before, head: await headOf(gitApart) }
+  })
+  if (head === before) await putIndexBack(repository, apart, worktree)
+  else
+    await takeInObjects(repository, { commonGitDir, folder: objects }, async () => {
+      // A program that git ran in the worktree can have deleted some.
+      await git(['rev-list', '--objects', '--quiet', head, '--not', before])
+      await putIndexBack(repository, apart, worktree)
+      await moveBranch(repository, worktree, { from: before, to: head })
     })
-    return join(folder, name)
-  }, top)
+  return result
+}
+
+/** Git-lfs keeps large files beside the objects. */
+const filesOfLfs = (commonGitDir: string): string[] =>
+  [join(commonGitDir, 'lfs')].filter(folder => lstatSync(folder, { throwIfNoEntry: false })?.isDirectory())
+
+async function moveBranch(
+  repository: GitSandbox,
+  { branch, gitDir, commonGitDir }: Worktree,
+  { from, to }: { from: string; to: string },
+): Promise<void> {
+  // A git that was killed leaves the files with which it locked these. No other holds one for as long as a minute.
+  const locks = [join(commonGitDir, 'refs/heads', branch), join(gitDir, 'HEAD')].map(file => `${file}.lock`)
+  await repository.shell.run(`find ${locks.map(quoted).join(' ')} -mmin +1 -delete`)
+  // From the worktree's own folder, so that the log of its head tells it too.
+  const git = gitOf(repository, { path: commonGitDir, gitDir })
+  await git(['update-ref', '-m', 'commit', `refs/heads/${branch}`, to, from])
+}

@@ -1,7 +1,7 @@
-import { constants } from 'node:fs'
+import { constants, existsSync } from 'node:fs'
 import { open, realpath, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
-import { type Git, gitValue } from './run-git.ts'
+import { type Git, gitLines, gitValue } from './run-git.ts'
 
 /** Longer than any path can be. */
 const MAX_POINTER_BYTES = 8192
@@ -64,6 +64,22 @@ export async function readSmallFile(path: string): Promise<string | undefined> {
   }
 }
 
+/**
+ * Refuses a clone that lacks a part of its own history, and borrows it from a repository next door. Git gets no sight of
+ * that one: its place is named by a file, which can have come with a download and name any folder.
+ */
+export async function assertNothingBorrowed(git: Git, commonGitDir: string): Promise<void> {
+  if (!existsSync(join(commonGitDir, 'objects/info/alternates'))) return
+  try {
+    await git(['rev-list', '--quiet', 'HEAD'])
+    await git(['rev-list', '--quiet', '--objects', '--no-walk', 'HEAD'])
+  } catch {
+    throw new Error(
+      'This clone was made with "git clone --shared" or "--reference": a part of its history lies in another repository, which isolated tasks cannot read. Run "git repack -a -d" in the clone to copy that part, then try again.',
+    )
+  }
+}
+
 /** The commit that a plain name stands for. Git's expressions, such as "HEAD~2", are refused. */
 export async function resolveCommit(git: Git, ref: string): Promise<string> {
   const commit = await gitValue(git, [
@@ -81,6 +97,22 @@ function boundedRef(given: string): string {
   if (ref === '' || ref.length > 512 || /^-|[\p{Cc} ~^:?*[\\]|\.\.|@\{/u.test(ref))
     throw new Error('The requested base ref is not safe to resolve.')
   return ref
+}
+
+/** Fails unless a branch is the one that is checked out. */
+export async function verifyBranch(git: Git, branch: string): Promise<void> {
+  assertHead(await gitValue(git, ['symbolic-ref', '--quiet', 'HEAD']), branch)
+}
+
+export function assertHead(head: string | undefined, branch: string): void {
+  if (head !== `refs/heads/${branch}`) throw new Error('The managed worktree branch changed unexpectedly.')
+}
+
+/** The commit at the head, which must be that of a branch. */
+export async function headOn(git: Git, branch: string): Promise<string> {
+  const [head = '', checkedOut] = await gitLines(git, ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'])
+  assertHead(checkedOut, branch)
+  return head
 }
 
 export async function headOf(git: Git): Promise<string> {

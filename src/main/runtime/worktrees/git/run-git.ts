@@ -19,6 +19,8 @@ const SETTINGS: GitSetting[] = [
   ['maintenance.auto', 'false'],
   ['gc.auto', '0'],
   ['submodule.recurse', 'false'],
+  // A part of the index would lie in another file.
+  ['core.splitIndex', 'false'],
 ]
 
 export interface GitOptions {
@@ -92,6 +94,12 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
       await shell.end()
     }
   })
+}
+
+/** Runs shell commands in a folder of their own choice, up to the first that fails. */
+export async function runSteps({ shell }: GitSandbox, steps: readonly string[]): Promise<void> {
+  const { exitCode, stderr } = await shell.run(`(${steps.join(' && ')})`)
+  if (exitCode !== 0) throw new Error(stderr.trim())
 }
 
 /** The output of a command that prints one value. */

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
-import { type Git, gitValue } from './run-git.ts'
+import type { Worktree } from './git-reach.ts'
+import type { Git } from './run-git.ts'
 
 export interface GitStatusEntry {
   /** Git's status letter for the index; a blank for no change. */
@@ -37,9 +38,8 @@ const OPERATION_MARKERS = {
   sequencer: 'sequencer',
 }
 
-/** The names of the operations that git has begun and not finished. */
-export async function operationState(git: Git): Promise<string[]> {
-  const gitDir = await gitValue(git, ['rev-parse', '--absolute-git-dir'])
+/** The names of the operations that git has begun in a worktree and not finished. */
+export function unfinishedOperations({ gitDir }: Worktree): string[] {
   const found = Object.entries(OPERATION_MARKERS).filter(([marker]) =>
     statSync(`${gitDir}/${marker}`, { throwIfNoEntry: false }),
   )

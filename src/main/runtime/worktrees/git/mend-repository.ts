@@ -1,0 +1,32 @@
+import { readdir, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { serialQueue } from '../../../../node/serial-queue.ts'
+import { takeInObjects } from './new-objects.ts'
+import { readSmallFile } from './repository.ts'
+import { quoted, runSteps, withGit } from './run-git.ts'
+
+const oneAtATime = serialQueue()
+
+/** Mends what makes the person's own git fail after ours was killed beside a worktree. */
+export const mendRepository = (commonGitDir: string): Promise<void> =>
+  oneAtATime(async () => {
+    const worktrees = join(commonGitDir, 'worktrees')
+    for (const name of await readdir(worktrees).catch(() => [])) {
+      const gitDir = join(worktrees, name)
+      const objects = join(gitDir, 'orvo-objects')
+      const hasObjects = (await readdir(objects).catch(() => [])).length > 0
+      if (!hasObjects && !(await isUnfinished(gitDir))) continue
+      await withGit({ writableRoots: [commonGitDir] }, async sandbox => {
+        const remove = (folder: string) => runSteps(sandbox, [`rm -rf ${quoted(folder)}`])
+        // Earlier versions moved the branch before they gave the repository the objects: this is the only copy.
+        if (hasObjects) await takeInObjects(sandbox, { commonGitDir, folder: objects }, () => remove(objects))
+        else await remove(gitDir)
+      })
+    }
+  })
+
+/** Git gives a new worktree a head that leads nowhere, and a moment later the true one. */
+async function isUnfinished(gitDir: string): Promise<boolean> {
+  const head = await readSmallFile(join(gitDir, 'HEAD'))
+  return /^0+\n?$/.test(head ?? '') && Date.now() - (await stat(gitDir)).mtimeMs > 60_000
+}

@@ -6,7 +6,7 @@ import { getThread, listConversations, threadForConversation, workingFolders } f
 import { assertTaskIdle, type ExecutionSources } from '../threads/execution-state.ts'
 import { log } from '../threads/logging.ts'
 import { conflict } from '../threads/refusals.ts'
-import type { Repository } from '../worktrees/git/repository.ts'
+import { assertNoCheckoutInside, type Repository } from '../worktrees/git/repository.ts'
 import { isBelow } from '../worktrees/layout.ts'
 import type { WorktreeReceipt } from '../worktrees/receipts.ts'
 import { WorktreeManager } from '../worktrees/worktree-manager.ts'
@@ -43,6 +43,7 @@ export class IsolatedTasks {
     repository: Repository,
     { ownerThreadId, childId, baseRef }: { ownerThreadId: string; childId: string; baseRef?: string },
   ): Promise<WorktreeReceipt> {
+    await assertNoCheckoutInside(repository)
     const existing = await this.worktrees.findIntegration(ownerThreadId, repository.commonGitDir)
     if (existing && baseRef) {
       throw new Error(

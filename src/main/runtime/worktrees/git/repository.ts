@@ -1,6 +1,7 @@
 import { constants, existsSync } from 'node:fs'
-import { open, realpath, stat } from 'node:fs/promises'
+import { open, readdir, realpath, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { contains } from '../../../../node/path-guard/path-guard.ts'
 import { type Git, gitLines, gitValue } from './run-git.ts'
 
 /** Longer than any path can be. */
@@ -28,6 +29,21 @@ export async function resolveRepository(path: string): Promise<Repository> {
     if (gitDir) return { repositoryRoot: root, commonGitDir: await commonDirOf(gitDir) }
     if (root === dirname(root)) throw new Error('A real, non-bare Git working tree is required.')
   }
+}
+
+/**
+ * Refuses a repository that has a checkout inside its git folder. Git reads that folder as a whole, and with it the
+ * programs that the repository's settings name: they would see the person's files, credentials included.
+ */
+export async function assertNoCheckoutInside({ repositoryRoot, commonGitDir }: Repository): Promise<void> {
+  const registered = join(commonGitDir, 'worktrees')
+  const pointers = (await readdir(registered).catch(() => [])).map(name => join(registered, name, 'gitdir'))
+  const linked = await Promise.all(pointers.map(file => followPointer(file).catch(() => undefined)))
+  const own = (await gitDirOf(commonGitDir)) && commonGitDir
+  if ([repositoryRoot, own, ...linked].some(path => path !== undefined && contains(commonGitDir, path)))
+    throw new Error(
+      `${commonGitDir} is a git folder and holds a checkout too. Orvo's git would open those files, credentials included, to programs that the repository names, so no isolated task can work on it. Clone the repository to a folder of its own, or start a task that is not isolated.`,
+    )
 }
 
 /** Where git keeps the head and the index of a checkout; undefined when the folder is not the top of one. */

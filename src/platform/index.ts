@@ -4,7 +4,7 @@ import type { Platform } from './contract.ts'
 import { setLog } from './log.ts'
 import { AppLife } from './node/app.ts'
 import { watchPower } from './node/power.ts'
-import { keychain, keyFile, sealing } from './node/secrets.ts'
+import { keyStore, sealing } from './node/secrets.ts'
 import { systemOpener } from './node/system-opener.ts'
 import { systemPaths } from './node/system-paths.ts'
 import { followTimeZone } from './node/time-zone.ts'
@@ -54,7 +54,7 @@ export const platform: Platform = {
   ...web.desktop,
   outside: systemOpener({ engine: () => web.engines.program }),
   power: watchPower(),
-  secrets: sealing(paths.secretKey === null ? keychain() : keyFile(paths.secretKey)),
+  secrets: sealing(keyStore(paths.secretKey, build.packaged, process.env)),
   utility,
   updates: updates({ build, env: process.env, cache: paths.cache, quit: () => app.quit() }),
   setLog,

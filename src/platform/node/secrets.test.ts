@@ -10,8 +10,8 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { keychain, keyFile, sealing } from './secrets.ts'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { keychain, keyFile, keyStore, sealing } from './secrets.ts'
 
 let folder: string
 let path: string
@@ -94,4 +94,11 @@ if [ "$1" = -i ]; then sed 's/.* -w //' > item; elif [ -f item ]; then cat item;
   expect(readFileSync(join(folder, 'arguments'), 'utf8')).not.toContain(
     readFileSync(join(folder, 'item'), 'utf8').trim(),
   )
+})
+
+test('on a Mac a hidden build from source leaves the keychain alone', async () => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  onTestFinished(() => platform.mockRestore())
+  await sealing(keyStore(path, false, { ORVO_E2E_WINDOW_MODE: 'hidden' })).encrypt('secret')
+  expect(existsSync(path)).toBe(true)
 })

@@ -7,10 +7,10 @@ import {
   onlyPrograms,
   working,
 } from '../../src/main/documents/office/programs.fixture.ts'
-import { isRunning } from '../../src/node/process-groups.ts'
 import { setWindowSize, untilReady } from '../harness/page/interface.ts'
 import { collectPageErrors, flawsOf } from '../harness/page/screen-checks.ts'
 import { button, openNewTask, transcript, write } from '../harness/page/task-screen.ts'
+import { isRunning } from '../harness/processes.ts'
 import { call, pause, say } from '../harness/provider/model-script.ts'
 import { startReadyOrvo } from '../harness/ready-orvo.ts'
 import { startRuntime } from '../harness/runtime.ts'

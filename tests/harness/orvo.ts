@@ -7,9 +7,10 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { childEnvironment } from '../../src/node/child-environment.ts'
-import { isRunning } from '../../src/node/process-groups.ts'
+import { systemPaths } from '../../src/platform/node/system-paths.ts'
 import { MAIN } from './built-files.ts'
 import { giveTo, type SystemUser } from './ordinary-user.ts'
+import { isRunning } from './processes.ts'
 
 /** A started application, which may or may not come to show something. */
 export interface OrvoProcess {
@@ -179,7 +180,7 @@ function homeVariables(home: string): Record<string, string> {
 
 /** The main window's engine, and those that showed a box before it. */
 function portFiles(home: string): string[] {
-  const cache = join(home, 'cache/orvo')
+  const { cache } = systemPaths(homeVariables(home))
   const boxes = namesIn(cache).filter(name => name.startsWith('dialogs-'))
   const profiles = [join(home, 'data/Partitions/orvo-app'), ...boxes.map(name => join(cache, name))]
   return profiles.map(profile => join(profile, 'DevToolsActivePort'))

@@ -26,7 +26,7 @@ export function startedBy(parent: number, running = runningProcesses()): Process
 export const daemonsOf = (pid: number) =>
   startedBy(pid).filter(({ command }) => command.startsWith('Orvo Agent Runtime'))
 
-/** Unlike a signal that is sent to try, this also tells of the dead that nobody clears away. */
+/** Unlike `process.kill(pid, 0)` this does not take the dead for alive that a container never clears away. */
 export const isRunning = (pid: number): boolean => runningProcesses().some(process => process.pid === pid)
 
 export const stillRunning = (processes: Process[]) => {

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { isRunning } from '../../../../node/process-groups.ts'
+import { isRunning } from '../../../../../tests/harness/processes.ts'
 import { scratchFolder } from '../../scratch-folder.fixture.ts'
 import { runOfficeProcess } from './office-process.ts'
 
@@ -28,17 +28,14 @@ test('a program that ends well after the cancellation still counts as cancelled'
   expect((await cancelled(`trap 'exit 0' TERM; touch ready; sleep 600 & wait`)).failure).toBe('aborted')
 })
 
-test.runIf(process.platform === 'linux')(
-  'a process that left the group cannot keep the run open',
-  async () => {
-    const { cwd, failure } = await cancelled(
-      `setsid sh -c 'echo $$ > pid; touch ready; exec sleep 600' & wait`,
-    )
-    const pid = Number(readFileSync(join(cwd, 'pid'), 'utf8'))
-    onTestFinished(() => void process.kill(pid))
-    expect(failure).toBe('aborted')
-  },
-)
+test('a process that left the group cannot keep the run open', async () => {
+  const { cwd, failure } = await cancelled(
+    `perl -e 'setpgrp; exec @ARGV' sh -c 'echo $$ > pid; touch ready; exec sleep 600' & wait`,
+  )
+  const pid = Number(readFileSync(join(cwd, 'pid'), 'utf8'))
+  onTestFinished(() => void process.kill(pid))
+  expect(failure).toBe('aborted')
+})
 
 test.each([
   ['/bin/sh', /^Office rendering failed: (no ){166}no$/],

@@ -9,6 +9,8 @@ export default defineConfig({
     hookTimeout: 120_000,
     // Without it a check that is tried again gives up after one second.
     expect: { poll: { timeout: 60_000 } },
+    // The Mac's own folder for temporary files is a link, and has so long a path that no socket can lie below it.
+    env: process.platform === 'darwin' ? { TMPDIR: '/private/tmp' } : {},
     projects: [
       {
         extends: true,

@@ -32,14 +32,17 @@ test('on a Mac, output comes through pipes of Node itself', async () => {
 
 test('a process that left the group and holds the output does not hold up the end', async () => {
   const controller = new AbortController()
-  const result = await run(`setsid sh -c 'echo $$; exec sleep 600' & sleep 600`, {
+  // A Mac has no `setsid`.
+  const leaving = `perl -e 'setpgrp; exec @ARGV' sh -c 'echo $$; exec sleep 600'`
+  const result = await run(`${leaving} & sleep 600`, {
     timeoutMs: 600_000,
     signal: controller.signal,
     onStdout: () => controller.abort(),
   })
-  // Nothing confines this one.
-  process.kill(Number(result.stdoutTail))
   expect(result).toMatchObject({ interrupted: true, exitCode: null, signal: 'SIGTERM' })
+  // Nothing confines this one. Without a number, 0 would stand for the tests themselves.
+  expect(result.stdoutTail).toMatch(/^\d+\n$/)
+  process.kill(Number(result.stdoutTail))
 })
 
 test('a command whose output cannot be passed on is stopped, and says why', async () => {

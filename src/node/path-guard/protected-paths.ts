@@ -44,7 +44,8 @@ export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
   /(^|\/)\.envrc$/i,
   /(^|\/)(conftest\.py|jest\.setup\.[cm]?[jt]s|vitest\.setup\.[cm]?[jt]s)$/i,
   /(^|\/)(sitecustomize|usercustomize)\.py$/i,
-  /(^|\/)(node_modules|venv|\.venv)\/\.bin(\/|$)/i,
+  // Node also finds packages in the folders above a program's own, even those that the program could do without.
+  /(^|\/)(node_modules|(venv|\.venv)\/\.bin)(\/|$)/i,
   /(^|\/)\.(profile|bashrc|bash_(profile|login|logout|aliases|completion)|zshrc|zshenv|zprofile|zlogin|zlogout)$/i,
   // Fedora's .bashrc runs all that lies here.
   /(^|\/)\.bashrc\.d(\/|$)/i,

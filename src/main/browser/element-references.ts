@@ -8,7 +8,7 @@ const MAX_DESCRIPTION_CHARS = 500
 /** The element behind a reference. Its description is what an approval card calls it. */
 export interface ReferencedElement extends ElementLocator {
   description: string
-  /** What the person has to approve each time: "click", and the names of keys. */
+  /** As in `RawElement`. */
   consequential: string[]
 }
 

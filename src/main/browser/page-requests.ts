@@ -28,7 +28,7 @@ export interface RawElement {
   name: string
   text: string
   disabled: boolean
-  /** What the person has to approve each time: "click", and the names of keys. */
+  /** What the person has to approve each time: "click", the names of keys, and "character" for letters and digits. */
   consequential: string[]
 }
 

@@ -46,7 +46,7 @@ export async function approveMutation(
     action,
     origin: browserOrigin(url),
     targetSummary: description,
-    allowTaskGrant: !consequential.includes(action.kind === 'press' ? action.key : action.kind),
+    allowTaskGrant: !isConsequential(action, consequential),
   })
   assertActor()
   if (answer === 'hold') throw new BrowserServiceError('MUTATION_APPROVAL_HELD', HELD_EFFECT_RESULT, 'held')
@@ -65,6 +65,14 @@ export async function approveMutation(
     )
   }
   return { ...action, target }
+}
+
+function isConsequential(action: BrowserMutation, consequential: readonly string[]): boolean {
+  if (action.kind !== 'press') return consequential.includes(action.kind)
+  const { key, modifiers = [] } = action
+  // From whichever field of a message, this sends it.
+  if (key === 'Enter' && (modifiers.includes('control') || modifiers.includes('meta'))) return true
+  return consequential.includes(/^\w$/.test(key) ? 'character' : key)
 }
 
 /** A key without a target is for what has the focus now, and not for what may have it once the person has answered. */

@@ -3,7 +3,7 @@ import type { BrowserAction } from '../../../shared/browser.ts'
 import { failure, startBrowser } from '../browser.fixture.ts'
 
 /** On the last element that can be used. */
-type Use = 'click' | 'Enter' | 'Space' | 'Delete' | 'PageDown'
+type Use = 'click' | 'Enter' | 'control+Enter' | 'Space' | 'Delete' | 'PageDown' | 'd'
 
 const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
   ['<button>Jetzt kaufen</button>', 'click', 'Enter', 'Space'],
@@ -27,7 +27,16 @@ const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
   ['<form><button hidden>Invia</button><input name=city></form>', 'Enter'],
   ['<textarea placeholder="Write a message"></textarea>', 'Enter'],
   ['<div contenteditable=true></div>', 'Enter'],
-  ['<ul role=listbox tabindex=0><li>Mail</ul>', 'Delete'],
+  ['<ul role=listbox tabindex=0><li>Mail</ul>', 'Delete', 'd'],
+  ['<input placeholder="Type a message">', 'Enter'],
+  ['<input placeholder=Subject>', 'control+Enter'],
+  ['<form method=post><button hidden>Continue</button><input placeholder="Sort code"></form>', 'Enter'],
+  ['<form method=post><button hidden>Continue</button><input placeholder="0.00"></form>', 'Enter'],
+  ['<form method=post><button>×</button></form>', 'click'],
+  ['<form><input type=hidden name=_wpnonce><button>Apply</button></form>', 'click'],
+  ['<a href="/post?action=trash&_wpnonce=8f3a">Trash</a>', 'click'],
+  ['<button class=delete-button>✕</button>', 'click'],
+  ['<button aria-haspopup=dialog aria-expanded=false>Delete</button>', 'click'],
 ]
 
 const COVERED: typeof ASKED_EACH_TIME = [
@@ -39,10 +48,10 @@ const COVERED: typeof ASKED_EACH_TIME = [
   ['<form><button hidden>Suchen</button><input name=q></form>', 'Enter'],
   ['<form method=post><input type=search></form>', 'Enter'],
   ['<textarea role=combobox aria-label=Search></textarea>', 'Enter', 'Delete'],
-  ['<button aria-haspopup=dialog>Share</button>', 'click'],
+  ['<button aria-haspopup=menu aria-expanded=false>Share</button>', 'click'],
   ['<div role=row tabindex=0>Send me the invoice</div>', 'click'],
   ['<button><i class="icon icon-chevron">&nbsp;</i></button>', 'click'],
-  ['<button>Buy</button><input name=city>', 'Enter', 'Space', 'PageDown'],
+  ['<button>Buy</button><input name=city>', 'Enter', 'Space', 'PageDown', 'd'],
 ]
 
 test('what orders, pays, sends, publishes or deletes is approved each time; what pages, filters or ticks is not', async () => {
@@ -61,7 +70,11 @@ test('what orders, pays, sends, publishes or deletes is approved each time; what
       const target = { ref: (await agent({ kind: 'snapshot' })).elements.at(-1)?.ref ?? '' }
       for (const use of uses) {
         const action: BrowserAction =
-          use === 'click' ? { kind: use, target } : { kind: 'press', key: use, target }
+          use === 'click'
+            ? { kind: use, target }
+            : use === 'control+Enter'
+              ? { kind: 'press', key: 'Enter', modifiers: ['control'], target }
+              : { kind: 'press', key: use, target }
         await agent(action).catch(() => {})
         if (authorize.mock.lastCall?.[0].allowTaskGrant !== allowTaskGrant) wrong.push(`${use}: ${html}`)
         authorize.mockClear()
@@ -69,6 +82,21 @@ test('what orders, pays, sends, publishes or deletes is approved each time; what
     }
   }
   expect(wrong).toEqual([])
+})
+
+test('a key for a part of the page does not press the button that has the focus in it', async () => {
+  const { agent, open, read, refs, views } = await startBrowser({
+    '/': `<main tabindex=0 aria-label=Basket><p>Two books</p><button id=buy onclick="out.append('BOUGHT')">Buy</button>
+      <div role=combobox aria-label=City><input id=city onkeydown="out.append('typed')"></div></main><p id=out></p>`,
+  })
+  await open('/')
+  const ref = await refs()
+  await views.all[0]?.page.run('buy.focus()')
+  await agent({ kind: 'press', key: 'Enter', target: ref('Basket') })
+  expect(await read()).not.toContain('BOUGHT')
+  await views.all[0]?.page.run('city.focus()')
+  await agent({ kind: 'press', key: 'ArrowDown', target: ref('City') })
+  expect(await read()).toContain('typed')
 })
 
 test('a button that has begun to post since the snapshot is not clicked', async () => {

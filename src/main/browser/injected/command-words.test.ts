@@ -5,6 +5,7 @@ test('a button that orders, pays, sends, publishes or deletes is known by its wo
   const missed =
     `Buy now for 499 EUR|Place your order|Order tea|PAY $20|Confirm and pay|Proceed to pay|Book now|Send message
     |Submit|Post|Save & publish|Yes, delete it|Remove user|Move to trash|Checkout|Complete purchase|Share
+    |Confirm|Comment|Reply|Subscribe for 9.99 a month|🗑️
     |Jetzt kaufen|Zahlungspflichtig bestellen|Jetzt 499 € bezahlen|Nachricht senden|Beitrag veröffentlichen|Konto löschen
     |Acheter|Passer la commande|Payer 20 €|Envoyer|Publier|Supprimer
     |Comprar ahora|Realizar pedido|Pagar|Enviar|Publicar|Eliminar cuenta|Borrar
@@ -40,5 +41,7 @@ test('what only shows, lists or chooses is no such button', () => {
     '下一页',
   ]
   expect(listings.filter(isListing)).toEqual(listings)
-  expect(['Continue', 'Sign in', 'Weiter', 'Save page', ''].filter(isListing)).toEqual([])
+  expect(
+    ['Continue', 'Sign in', 'Weiter', 'Save page', 'Sort code', '€ 20', '×', ''].filter(isListing),
+  ).toEqual([])
 })

@@ -1,20 +1,21 @@
 /**
  * Which uses of an element order, pay, send, publish or delete something, so that the person has to approve each one. A
  * page does not say so. What gives a button away are its words and the form that it submits, whatever else is on the
- * page. Links are no such thing: their addresses can be opened without approval anyway.
+ * page. Links are mostly no such thing: their addresses can be opened without approval anyway.
  */
-import { isCommand, isListing } from './command-words.ts'
+import { isCommand, isListing, isMessage, isSearch } from './command-words.ts'
 import { treeOf } from './components.ts'
 import { captionOf, isEditor, labelOf, textOf } from './words.ts'
 
-/** "click", and the names of keys. */
+/** "click", the names of keys, and "character" for all that are letters or digits. */
 export function consequentialUses(element: Element): string[] {
   // What has the focus within a frame is not known.
   if (element instanceof HTMLIFrameElement) return ['Enter', 'Space']
   const uses = isConsequentialClick(element) ? ['click', 'Enter', 'Space'] : []
   if (isField(element) && sendsByEnter(element)) uses.push('Enter')
-  // In a list of mails or files, these delete what is selected.
+  // In a list of mails or files, these delete what is selected. A letter may be a shortcut for that, or for more.
   if (!takesText(element)) uses.push('Delete', 'Backspace')
+  if (!takesText(element) && !element.matches('select')) uses.push('character')
   return uses
 }
 
@@ -27,8 +28,9 @@ const takesText = (element: Element): boolean =>
 /** In a field, Enter presses the first button of the form; in the larger ones of a chat it sends the message. */
 function sendsByEnter(field: Element): boolean {
   const names = namesOf(field)
-  const searches = field.matches('[type=search], [role=searchbox], [role=combobox]') || names.some(isListing)
+  const searches = field.matches('[type=search], [role=searchbox], [role=combobox]') || names.some(isSearch)
   if (!(field instanceof HTMLInputElement)) return !searches
+  if (!searches && names.some(isMessage)) return true
   const button = field.form && controlsOf(field.form).find(isSubmitButton)
   if (button) return isConsequentialClick(button, searches)
   return field.form ? isConsequentialForm(field.form, null, searches) : names.some(isCommand)
@@ -37,11 +39,14 @@ function sendsByEnter(field: Element): boolean {
 const FIELD = 'textarea, input:not([type=button], [type=submit], [type=image], [type=reset])'
 const BUTTON = 'a[href], button, [type=submit], [role=button], [role=menuitem]'
 
-/** What is chosen, opened or switched, and changes nothing by itself. */
+/**
+ * What is chosen, opened or switched, and changes nothing by itself. A dialog does not count: after "Delete" it may only
+ * ask to continue.
+ */
 const CHOICE = [
   FIELD,
   'select, summary, [contenteditable]',
-  '[aria-expanded], [aria-haspopup]:not([aria-haspopup=false])',
+  ':is([aria-expanded], [aria-haspopup]):not([aria-haspopup=false], [aria-haspopup=dialog])',
   ...[
     'article',
     'checkbox',
@@ -57,9 +62,16 @@ const CHOICE = [
   ].map(role => `[role=${role}]`),
 ].join()
 
-/** A script or a form answers its click, and not an address. */
-const NO_LINK =
-  '[href=""], [href^="#"], [href^="javascript:" i], [role=button], [data-method], [data-turbo-method]'
+/** Sites give such a value to what changes something, so that no other site can have it done. */
+const holdingSecret = (attribute: string) =>
+  ['nonce', 'token', 'csrf', 'sesskey'].map(name => `[${attribute}*=${name} i]`).join()
+
+/** A script or a form answers its click, and not an address; or the address is one that only a click can open. */
+const NO_LINK = [
+  '[href=""], [href^="#"], [href^="javascript:" i]',
+  '[role=button], [onclick], [data-method], [data-turbo-method]',
+  holdingSecret('href'),
+].join()
 
 const isConsequentialClick = (element: Element, searches = false): boolean =>
   pressedBy(element).some(button => isConsequentialButton(button, searches))
@@ -81,7 +93,7 @@ function isConsequentialButton(button: Element, searches: boolean): boolean {
   const form = submittedBy(button)
   if (form && isConsequentialForm(form, button, searches || names.some(isListing))) return true
   if (button.matches(CHOICE) || button.matches(`a[href]:not(${NO_LINK})`)) return false
-  return names.length > 0 ? names.some(isCommand) : isIconOfCommand(button)
+  return names.some(isCommand) || (!names.some(name => /\p{L}/u.test(name)) && isIconOfCommand(button))
 }
 
 const isSubmitButton = (element: Element): boolean => submittedBy(element) !== null
@@ -93,10 +105,13 @@ function submittedBy(button: Element): HTMLFormElement | null {
   return button.matches('[type=submit]') ? button.closest('form') : null
 }
 
-/** It posts, and more than a search or the number of a page, or it holds what one pays with. */
+/** It changes something, and is more than a search or the number of a page, or it holds what one pays with. */
 function isConsequentialForm(form: HTMLFormElement, button: Element | null, searches: boolean): boolean {
   const method = button?.getAttribute('formmethod') ?? form.getAttribute('method')
-  return (method?.toLowerCase() === 'post' && !searches) || controlsOf(form).some(isForPayment)
+  const controls = controlsOf(form)
+  const changes =
+    method?.toLowerCase() === 'post' || controls.some(control => control.matches(holdingSecret('name')))
+  return (changes && !searches) || controls.some(isForPayment)
 }
 
 /** A field may be named "elements", and takes the place of the property. That misses pictures, and no frame is a control. */
@@ -125,7 +140,7 @@ const namesOf = (element: Element): string[] =>
     ...['aria-label', 'title', 'placeholder'].map(name => element.getAttribute(name) ?? ''),
   ].filter(name => name.trim())
 
-/** What its maker called a picture that has no words. */
+/** What its maker called a picture or a sign that has no words. */
 const ICON = /(?<![a-z])(?:buy|pay|checkout|send|paper-?plane|publish|delete|trash)(?![a-z])/i
 
 function isIconOfCommand(button: Element): boolean {

@@ -37,10 +37,22 @@ export function describe(element: Element): Omit<RawElement, 'selector'> {
 const fieldTypeOf = (element: Element): string | null =>
   element instanceof HTMLInputElement && element.type !== 'text' ? element.type : null
 
-/** Whether a key would reach it: also by something within it, such as the field in a list of choices. */
+/**
+ * Whether a key would reach it: also by something within it, such as the field in a list of choices, but not by a button
+ * that orders or sends, which the person was not asked about.
+ */
 export function hasFocus(element: Element): boolean {
-  const active = treeOf(element).activeElement
-  return active === element || (!isWholePage(element) && element.contains(active))
+  const active = activeElement()
+  if (active === element) return true
+  const isWithin = !isWholePage(element) && element.contains(treeOf(element).activeElement)
+  return isWithin && !consequentialUses(active).includes('Enter')
+}
+
+/** What has the focus, in whichever tree. */
+export function activeElement(): Element {
+  let element = document.activeElement ?? document.documentElement
+  while (element.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
+  return element
 }
 
 /** Also by its fieldset. */

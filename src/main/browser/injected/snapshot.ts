@@ -1,6 +1,6 @@
 import type { RawElement } from '../page-requests.ts'
 import { elementsIn, INTO_SHADOW, treeOf } from './components.ts'
-import { describe, isVisible } from './elements.ts'
+import { activeElement, describe, isVisible } from './elements.ts'
 
 const INTERACTIVE =
   'a[href], button, input, textarea, select, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
@@ -22,8 +22,7 @@ export function snapshot(limit: number): RawElement[] {
 
 /** Where a key would go. */
 export function focusedElement(): RawElement {
-  let element = document.activeElement ?? document.documentElement
-  while (element.shadowRoot?.activeElement) element = element.shadowRoot.activeElement
+  const element = activeElement()
   return { selector: pathOf(element, new Map()), ...describe(element) }
 }
 

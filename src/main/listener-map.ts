@@ -1,7 +1,8 @@
-import type { Unsubscribe } from './ipc/services.ts'
 import { createLogger } from './log/index.ts'
 
 const log = createLogger('runtime')
+
+export type Unsubscribe = () => void
 
 /** Listeners by key, called in the order they were added. One that throws is logged, and the others still hear. */
 export class ListenerMap<T> {

@@ -48,8 +48,8 @@ import type {
 } from '../../shared/tasks/tasks.ts'
 import type { TranscriptionInput, TranscriptionResult } from '../../shared/transcription.ts'
 import type { UsageWindow } from '../../shared/usage.ts'
+import type { Unsubscribe } from '../listener-map.ts'
 
-export type Unsubscribe = () => void
 type Listener<T> = (value: T) => void
 
 export interface Page<T> {

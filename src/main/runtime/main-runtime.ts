@@ -14,14 +14,14 @@ import { localTelemetry } from './facades/local-telemetry.ts'
 import { memoriesFacade } from './facades/memories-facade.ts'
 import { systemFacade } from './facades/system-facade.ts'
 import { updatesFacade } from './facades/updates-facade.ts'
-import { attempt, logTo } from './threads/logging.ts'
+import { attempt, logTo } from './logging.ts'
 import { type Capabilities, wireCapabilities } from './wiring/capabilities.ts'
 import { type BootContext, type Core, wireCore } from './wiring/core.ts'
 import { type Daemon, wireDaemon } from './wiring/daemon.ts'
 import { type Tasks, wireTasks } from './wiring/tasks.ts'
 
 /**
- * The hub of the main process. It builds the services in four layers, each on those before it (see `wiring/`), offers
+ * The hub of the main process. It builds the services in four steps, each on those before it (see `wiring/`), offers
  * them to the interface, and starts and stops them in order. Building starts no process and arms no timer, because
  * the window's first paint waits for it.
  */

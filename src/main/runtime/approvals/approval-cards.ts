@@ -2,7 +2,7 @@ import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import type { ApprovalPresenter } from '../../agent/approvals/approval-options.ts'
 import { describeAction } from '../../agent/approvals/displayed-action.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
-import type { Unsubscribe } from '../../ipc/services.ts'
+import type { Unsubscribe } from '../../listener-map.ts'
 
 type Listener = (cards: PresentedApproval[]) => void
 

@@ -6,8 +6,8 @@ import type { RemoteDeletion } from '../../documents/deletion/remote-deletion.ts
 import type { DataService } from '../../ipc/services.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import type { SettingsStore } from '../../settings/index.ts'
-import { log } from '../threads/logging.ts'
-import { assertNothingRunning } from '../threads/refusals.ts'
+import { log } from '../logging.ts'
+import { conflict } from '../refusals.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 export interface DataFacadeOptions {
@@ -25,10 +25,13 @@ export interface DataFacadeOptions {
 /** All of the person's data at once: taking it along, and getting rid of it. */
 export function dataFacade(options: DataFacadeOptions): DataService {
   const { db, paths, settings, version, threads, dialogs, remoteDeletion, purge } = options
+  const assertNothingRunning = (remedy: string) => {
+    if (threads.isAnyBusy) throw conflict(`A task is running. ${remedy}`)
+  }
   return {
     async exportAll() {
       const remedy = 'Wait for it to finish, then export again.'
-      assertNothingRunning(threads, remedy)
+      assertNothingRunning(remedy)
       const stamp = new Date().toISOString().replaceAll(':', '-').slice(0, 19)
       const path = await dialogs.saveFile({
         title: `Export ${BRAND.name} data`,
@@ -37,7 +40,7 @@ export function dataFacade(options: DataFacadeOptions): DataService {
       })
       if (!path) return { exported: false, path: null, files: 0, bytes: 0 }
       // A saved task may have started while the dialog was open.
-      assertNothingRunning(threads, remedy)
+      assertNothingRunning(remedy)
 
       const { writeExportArchive } = await import('../../documents/export/write-export-archive.ts')
       const { files, bytes, skipped } = await writeExportArchive(path, {
@@ -53,7 +56,7 @@ export function dataFacade(options: DataFacadeOptions): DataService {
     },
     purgePreview: () => purgePreview(paths),
     async purgeAll() {
-      assertNothingRunning(threads, 'Stop it first, then delete everything.')
+      assertNothingRunning('Stop it first, then delete everything.')
       const remoteDeleted = await remoteDeletion.request()
       log.info('data.purge_started', { remoteDeleted })
       // The page hears the answer before it is gone.

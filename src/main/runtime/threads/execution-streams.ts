@@ -1,6 +1,5 @@
 import type { ExecutionEvent } from '../../../shared/ipc/execution-events.ts'
-import type { Unsubscribe } from '../../ipc/services.ts'
-import { ListenerMap } from '../../listener-map.ts'
+import { ListenerMap, type Unsubscribe } from '../../listener-map.ts'
 
 type Listener = (event: ExecutionEvent) => void
 

@@ -1,8 +1,7 @@
 import type { MissionCheckpointItem } from '../../../shared/daemon/thread-items.ts'
 import type { ThreadStatus, TurnRecord } from '../../../shared/daemon/threads.ts'
 import type { MissionRun, QueuedTurn } from '../../db/index.ts'
-import type { Unsubscribe } from '../../ipc/services.ts'
-import { ListenerMap } from '../../listener-map.ts'
+import { ListenerMap, type Unsubscribe } from '../../listener-map.ts'
 
 type OfThread = { threadId: string }
 type OfTask = OfThread & { conversationId: string }

@@ -21,9 +21,10 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
 }
 
 /**
- * Leaves out what may have made the provider refuse a turn's last request. Of the files that this request added, it is the
- * one that the provider named, or else all, or all pictures. If it added none, but the fault lies in a block or in files, it is
- * all earlier files. All thoughts go as well: one is refused when something before it has changed.
+ * Leaves out what may have made the provider refuse a turn's last request: of the files that this request added, the one
+ * that the provider named, or else all of them; only pictures, if it spoke of one. If the request added none, and the
+ * fault does lie in a file, all earlier files go. All thoughts go as well: the provider refuses one when something before
+ * it has changed.
  */
 function withoutFault(
   before: readonly ProviderMessage[],

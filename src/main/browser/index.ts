@@ -2,5 +2,6 @@ export { type BrowserMutation, isBrowserMutationAction } from './actions/action-
 export type { BrowserMutationRequest } from './actions/approve-mutation.ts'
 export type { BrowserReceipt } from './actions/perform.ts'
 export { BrowserService } from './browser-service.ts'
+export { BrowserError } from './errors.ts'
 export { mainWindowHost } from './pane.ts'
 export { MAX_INPUT_CHARS, MAX_URL_CHARS } from './policy.ts'

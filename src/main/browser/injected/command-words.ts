@@ -1,7 +1,8 @@
 /**
  * The words on buttons that order, pay, send, publish or delete, or confirm it, as the shops, mailboxes and forums of
- * each language write them. They are forms that give a command: "Bestellen" and not "Bestellungen". Where a noun reads the same, only
- * its place tells ("Order now", "Order by price"). A word that several languages share stands with the first of them.
+ * each language write them. They are forms that give a command: "Bestellen" and not "Bestellungen". Where a noun reads
+ * the same, only its place tells ("Order now", "Order by price"). A word that several languages share stands with the
+ * first of them.
  */
 const COMMANDS = {
   en: `buy|pay|send|submit|publish|delete|remove|erase|discard|destroy|donate|trash|paper plane
@@ -93,7 +94,10 @@ const MESSAGE =
 const MAX_COMMAND_CHARS = 60
 const BEGINNING_CHARS = 25
 
-/** In capitals, "ß", "ı" and "i" lose what sets them apart. Of a long label, such as a whole mail, only the beginning counts. */
+/**
+ * Spells a label as the lists above do, also one in capitals, where "ß" is "SS", and "ı" and "i" look alike. Of a long
+ * one, such as a whole mail, only the beginning counts.
+ */
 function plain(label: string): string {
   const words = label
     .normalize('NFKC')

@@ -5,7 +5,7 @@
  */
 import { isCommand, isListing, isMessage, isSearch } from './command-words.ts'
 import { treeOf } from './components.ts'
-import { captionOf, isEditor, labelOf, textOf } from './words.ts'
+import { captionOf, isEditor, labelOf, textOf } from './element-text.ts'
 
 /** "click", the names of keys, and "character" for all that are letters or digits. */
 export function consequentialUses(element: Element): string[] {
@@ -114,7 +114,10 @@ function isConsequentialForm(form: HTMLFormElement, button: Element | null, sear
   return (changes && !searches) || controls.some(isForPayment)
 }
 
-/** A field may be named "elements", and takes the place of the property. That misses pictures, and no frame is a control. */
+/**
+ * By the prototype's property, since a field that is named "elements" hides the form's own. Buttons that are pictures,
+ * and frames, are not among them.
+ */
 const controlsOf = (form: HTMLFormElement): Element[] => [
   ...(Reflect.get(HTMLFormElement.prototype, 'elements', form) as HTMLFormControlsCollection),
   ...form.querySelectorAll('input[type=image], iframe'),

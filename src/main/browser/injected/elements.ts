@@ -1,7 +1,7 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
 import { find, treeOf } from './components.ts'
 import { consequentialUses } from './consequences.ts'
-import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './words.ts'
+import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 
 /**
  * What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. The

@@ -106,13 +106,15 @@ export class MessageSender {
         // The daemon will say so too, but what works for the turn must not begin anything in the meantime.
         if (threads.statusOf(threadId) === 'running') threads.setStatus(threadId, 'interrupting')
         // A write that fails must not keep the agent at work.
-        const restsWith = archivedWith ?? (byPerson && conversationId)
+        const restsWith = byPerson ? conversationId : archivedWith
         if (restsWith) attempt('task.rest_failed', () => putToRest(db, threadId, restsWith), { threadId })
         // Before the cards are closed: a Mission that still counted as live would then go on.
         events.raise('taskStopped', { conversationId, threadId, archivedWith })
         attempt(
           'queue.clear_failed',
-          () => archivedWith || this.#isArchived(conversationId) || clearQueuedTurns(db, threadId),
+          () => {
+            if (!archivedWith && !this.#isArchived(conversationId)) clearQueuedTurns(db, threadId)
+          },
           { threadId },
         )
         model.proxy.cancelThread(threadId)

@@ -1,5 +1,6 @@
 import { TRPCError } from '@trpc/server'
 import type { DynamicToolResult, HostRequests } from '../../../shared/daemon/methods.ts'
+import { BrowserError } from '../../browser/index.ts'
 import type { DbHandle } from '../../db/index.ts'
 import { mayDelegate } from '../tasks/delegation-rules.ts'
 import { DELEGATION_TOOLS } from '../tasks/tool-sets.ts'
@@ -51,8 +52,7 @@ export class ToolDispatcher {
       const handler = this.#permittedHandler(request, conversationId)
       return await handler({ threadId, turnId, callId, conversationId, args: objectValue(request.arguments) })
     } catch (error) {
-      // The browser's errors have one when the person did not allow an interaction.
-      const { decision } = Object(error) as Partial<DynamicToolResult>
+      const decision = error instanceof BrowserError ? error.decision : undefined
       return { ...dynamicToolResult(false, failureText(error)), decision }
     }
   }

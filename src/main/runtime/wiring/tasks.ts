@@ -50,6 +50,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     defaultWorkspace: paths.workspace,
     checkAttachments: files.checkAttachments,
     async checkWorkspace(cwd) {
+      // That of the tasks without a folder lies in the data folder, which may itself be behind a link.
       if (cwd !== paths.workspace) await assertNotReplaced(cwd)
       await isolatedTasks.assertWorkspacePresent(cwd)
     },

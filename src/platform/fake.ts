@@ -14,7 +14,7 @@ import type {
 import { Emitter, mayPass } from './emitter.ts'
 import { FakeProfile, FakeWindow, type RecordCall } from './fake-web.ts'
 import { fault } from './fault.ts'
-import { sealing } from './node/secrets.ts'
+import { sealing } from './node/secrets/sealing.ts'
 
 /** What was called, with its arguments: `['outside.openUrl', 'https://example.org']`. */
 export type Call = [name: string, ...args: unknown[]]

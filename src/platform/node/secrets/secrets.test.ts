@@ -11,7 +11,10 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { keychain, keyFile, keyStore, sealing } from './secrets.ts'
+import { keyFile } from './key-file.ts'
+import { keyStore } from './key-store.ts'
+import { keychain } from './keychain.ts'
+import { sealing } from './sealing.ts'
 
 let folder: string
 let path: string

@@ -43,7 +43,7 @@ const web = createWeb({
 })
 
 // Whoever starts Orvo again may not see the box that waits for them.
-app.on('second-start', () => void web.engines.showLoneDialog())
+app.on('second-start', () => void web.engines.reopenLoneDialog())
 
 /** The machine and the desktop, as the main process sees them. */
 export const platform: Platform = {

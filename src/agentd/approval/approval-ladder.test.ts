@@ -9,7 +9,7 @@ import type {
 } from '../../shared/tasks/approvals.ts'
 import { HELD_EFFECT_RESULT } from '../../shared/tasks/held-effects.ts'
 import type { ActionClassification, ApprovalDetail, HostLink } from '../contracts.ts'
-import { classifyCall } from '../safety/classifier.ts'
+import { type ActionPolicy, classifyCall } from '../safety/classifier.ts'
 import { type ThreadFixture, threadFixture } from '../thread.fixture.ts'
 import { approvalLadder, type GuardianFixture } from './approval-ladder.ts'
 import { GuardianClient } from './guardian-client.ts'
@@ -71,6 +71,14 @@ function open({ config, guardian, person, approvals = 'client', attended = true,
   }
 }
 
+const onlyIn = (folder: string): ActionPolicy => ({
+  readableRoots: [folder],
+  writableRoots: [folder],
+  readDenylist: [],
+  writeDenylist: [],
+  systemFolders: [],
+})
+
 /** A patch as the patch tool hands it over; low-risk unless said otherwise. */
 function patch(lowRiskPatch = true): [ActionClassification, ApprovalDetail] {
   const paths = [`${thread.workspace}/b.txt`, `${thread.workspace}/a.txt`]
@@ -83,13 +91,7 @@ function patch(lowRiskPatch = true): [ActionClassification, ApprovalDetail] {
     cwd,
     writePaths: paths,
     lowRiskPatch,
-    policy: {
-      readableRoots: [cwd],
-      writableRoots: [cwd],
-      readDenylist: [],
-      writeDenylist: [],
-      systemFolders: [],
-    },
+    policy: onlyIn(cwd),
   })
   const diffStat = { added: 1, removed: 0 }
   const detail: ApprovalDetail = {
@@ -204,13 +206,7 @@ test('a read runs, is refused for good, or has nobody to ask', async () => {
       argvTokens: [path],
       cwd: '/w',
       readPaths: [path],
-      policy: {
-        readableRoots: ['/w'],
-        writableRoots: [],
-        readDenylist: [],
-        writeDenylist: [],
-        systemFolders: ['/w/Library'],
-      },
+      policy: { ...onlyIn('/w'), systemFolders: ['/w/Library'] },
     })
   expect(await ladder.ask(read('/w/a'))).toEqual(decided('auto', 'read inside a workspace root'))
   expect(await ladder.ask(read('/w/.env'))).toEqual(decided('denied', 'credential-shaped path /w/.env'))
@@ -245,13 +241,6 @@ test('the main process finds the fingerprint in what it is sent', async () => {
     readPaths: [`${cwd}/b`],
     writePaths: [`${cwd}/a`],
   }
-  const policy = {
-    readableRoots: [cwd],
-    writableRoots: [cwd],
-    readDenylist: [],
-    writeDenylist: [],
-    systemFolders: [],
-  }
   const sandbox: SandboxDecision = {
     sandboxed: true,
     profile: 'pending',
@@ -259,13 +248,16 @@ test('the main process finds the fingerprint in what it is sent', async () => {
     writableRoots: [cwd],
     reason: '',
   }
-  await ladder.ask(classifyCall({ tool: 'shell_command', ...facts, networkRequested: true, policy }), {
-    kind: 'command',
-    callId: 'call',
-    ...facts,
-    wantsNetwork: true,
-    sandbox,
-  })
+  await ladder.ask(
+    classifyCall({ tool: 'shell_command', ...facts, networkRequested: true, policy: onlyIn(cwd) }),
+    {
+      kind: 'command',
+      callId: 'call',
+      ...facts,
+      wantsNetwork: true,
+      sandbox,
+    },
+  )
   const command = ladder.asked<CommandApprovalRequest>()[1]
   expect(command?.fingerprint).toBe(
     canonicalActionFingerprint({

@@ -105,6 +105,7 @@ export class AppLife extends Emitter<AppEvents> implements App {
   }
 
   async lockRoot(): Promise<void> {
+    // Where the engine keeps its data anyway: a file beside it would make a new data folder look like somebody's own.
     const folder = join(this.root, 'Partitions/orvo-app')
     try {
       const { lockFile } = await import('./file-lock.ts')

@@ -1,5 +1,5 @@
 import { BRAND } from '../brand.ts'
-import { DISK_FULL, FULL_DISK } from '../ipc/storage-failures.ts'
+import { DISK_FULL, DISK_FULL_ERROR } from '../ipc/storage-failures.ts'
 import { ENDING_SENTENCES } from './ending-sentences.ts'
 import { RpcError } from './rpc.ts'
 
@@ -15,7 +15,7 @@ const UNREADABLE_FILE =
  * different statuses, also with that of a request that it cannot read.
  */
 const FAILURES = {
-  disk_full: [FULL_DISK, DISK_FULL, 'retry'],
+  disk_full: [DISK_FULL_ERROR, DISK_FULL, 'retry'],
   declined: [/^refusal:/, 'Claude declined this one. Try rewording what you asked for.', 'retry'],
   no_key: [
     /no provider key|no_credential/i,

@@ -1,14 +1,14 @@
 import { BRAND } from '../brand.ts'
 
 export const DISK_FULL = 'The disk is full. Free some space, then try again.'
-/** What a failure's text says then. */
-export const FULL_DISK = /ENOSPC|database or disk is full/
+/** Finds it in the text of a failure. */
+export const DISK_FULL_ERROR = /ENOSPC|database or disk is full/
 export const READ_ONLY = `${BRAND.name} opened your data read-only, so nothing can be changed.`
 export const DAMAGED = 'Part of your data is damaged and cannot be read.'
 
 /** The sentence for what the storage refused, which can befall any procedure. */
 export function explainStorageFailure(failure: string): string | undefined {
-  if (FULL_DISK.test(failure)) return DISK_FULL
+  if (DISK_FULL_ERROR.test(failure)) return DISK_FULL
   if (failure.includes('database disk image is malformed')) return DAMAGED
   return failure.includes('attempt to write a readonly database') ? READ_ONLY : undefined
 }

@@ -102,7 +102,7 @@ function renderResult(result: SpawnResult, command: PreparedCommand): string {
 /** What programs say of a write that was refused, on Linux and on a Mac. */
 const WRITE_REFUSED = /EROFS|Read-only file system|EPERM|Operation not permitted/i
 
-/** The folder in which a command seems to have failed because no task may write there, which it does not know. */
+/** The folder in which a command seems to have failed because no task may write there: it cannot say so itself. */
 function closedFolder(
   { stdoutTail, stderrTail }: SpawnResult,
   { command, cwd }: PreparedCommand,

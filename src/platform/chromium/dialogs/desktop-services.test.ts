@@ -115,7 +115,7 @@ test('a box shows also after the person has closed the window that waited for it
 test('a box can be shown anew, in case it lies behind other windows, and still answers', async () => {
   const answered = createDesktopServices(web.engines).dialogs.message({ ...box, message: 'Unseen' })
   const hidden = await pageWith('Unseen')
-  await Promise.all([hidden.waitForEvent('close'), web.engines.showLoneDialog()])
+  await Promise.all([hidden.waitForEvent('close'), web.engines.reopenLoneDialog()])
   await (await pageWith('Unseen')).keyboard.press('Enter')
   expect(await answered).toBe(1)
 })

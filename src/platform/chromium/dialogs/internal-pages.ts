@@ -44,18 +44,18 @@ export interface InternalPages {
   /** The document for an address, resolving once its page is prepared; null when the address is none of ours. */
   documentAt(url: string): Promise<string> | null
   /**
-   * Hands over the only window that the engine started with, for the first dialog. From then on the window of an
-   * answered dialog stays until the next one shows or the engine ends, which both come soon: text can be copied only by
-   * an engine that has a window and, on Wayland, the keyboard.
+   * Gives the first dialog the window that the engine started with, if it has no other. There the window of an answered
+   * dialog stays until the next one shows or the engine ends, which both come soon: text can be copied only by an engine
+   * that has a window and, on Wayland, the keyboard.
    */
-  lend(targetId: string): void
-  /** Raises the open dialog, which the window that waits for its answer may have covered. */
+  useFirstWindow(targetId: string): void
+  /** Raises the open dialog, which the main window may have covered while it waits for the answer. */
   bringForward(): void
   /**
-   * The same where the person has pressed something in that window. Many a desktop lets no window raise itself, but all
-   * show a new one in front: while `isCovered` still holds, the dialog is closed for its caller to open it anew.
+   * Raises the open dialog and, if `isCovered` still holds after that, closes it for its caller to open it anew: many
+   * desktops let no window raise itself, but all show a new one in front.
    */
-  recall(isCovered: () => boolean): Promise<void>
+  raiseOrReopen(isCovered: () => boolean): Promise<void>
 }
 
 interface Dialog {
@@ -74,9 +74,9 @@ export type Size = NonNullable<InternalPageOptions['window']>
 export function createInternalPages(engine: Engine): InternalPages {
   const pending = new Map<string, PendingPage>()
   /** The window that the engine started with, until a dialog takes it. */
-  let lent: string | null = null
+  let firstWindow: string | null = null
+  /** Whether the window of an answered dialog stays until the next one shows. */
   let keepsWindow = false
-  /** That of the latest answered dialog. */
   let kept: string | null = null
   /** The open ones, the latest first. */
   let dialogs: readonly Dialog[] = []
@@ -96,8 +96,8 @@ export function createInternalPages(engine: Engine): InternalPages {
     // Awaited only for a window from `engine.openWindow`; otherwise its rejection means nothing.
     appeared.catch(() => {})
 
-    const first = window && lent
-    if (first) lent = null
+    const first = window && firstWindow
+    if (first) firstWindow = null
     try {
       const targetId = first || (await create(address, window)) || (await appeared)
       const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
@@ -179,15 +179,15 @@ export function createInternalPages(engine: Engine): InternalPages {
       pending.get(url)?.appeared(targetId)
       return pending.has(url)
     },
-    lend(targetId) {
-      lent = targetId
+    useFirstWindow(targetId) {
+      firstWindow = targetId
       keepsWindow = true
     },
     bringForward() {
       const [front] = dialogs
       if (front) fireAndForget(raise(front))
     },
-    async recall(isCovered) {
+    async raiseOrReopen(isCovered) {
       const [front] = dialogs
       if (!front) return
       fireAndForget(raise(front))

@@ -34,8 +34,8 @@ export interface Engines {
    * with NO_ENGINE, or with NO_DISPLAY when the page needs a window and there is no display.
    */
   openInternalPage(options: InternalPageOptions): Promise<InternalPage>
-  /** Shows a dialog that no main window can bring forward once more, in a new window in front of all others. */
-  showLoneDialog(): Promise<void>
+  /** Opens the dialog that waits for an answer anew, in front of all other windows, if there is no main window yet. */
+  reopenLoneDialog(): Promise<void>
   /** Ends every engine, the tasks' too; later ones can start again. */
   endAll(): Promise<void>
 }
@@ -162,9 +162,9 @@ export class EnginePool implements Engines {
     return internalPages.open(options)
   }
 
-  async showLoneDialog(): Promise<void> {
+  async reopenLoneDialog(): Promise<void> {
     const dialogs = await this.#dialogs?.catch(ignoreFailedStart)
-    await dialogs?.internalPages.recall(() => true)
+    await dialogs?.internalPages.raiseOrReopen(() => true)
   }
 
   async endAll(): Promise<void> {
@@ -191,7 +191,7 @@ export class EnginePool implements Engines {
     ]
     // Crash dumps stay in its own profile: the dialog may be reporting that the data folder cannot be written to.
     const starting = this.#start({ profile, hidden: this.#hidden, flags }).then(dialogs => {
-      dialogs.internalPages.lend(dialogs.initialTargetId)
+      dialogs.internalPages.useFirstWindow(dialogs.initialTargetId)
       dialogs.engine.ended.then(() => rmSync(profile, { recursive: true, force: true }))
       return dialogs
     })

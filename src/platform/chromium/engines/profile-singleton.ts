@@ -18,28 +18,29 @@ export function canHandOver(profile: string): boolean {
     const cookie = join(dirname(socket), 'SingletonCookie')
     if (!existsSync(socket)) return false
     // What the link names is no file, so only reading it tells that it is there.
-    if (!isLink(cookie)) symlinkSync(readlinkSync(join(profile, 'SingletonCookie')), cookie)
+    if (!targetOf(cookie)) symlinkSync(readlinkSync(join(profile, 'SingletonCookie')), cookie)
     return true
   } catch {
     return false // The folder has gone, or another program has removed the profile's own links.
   }
 }
 
-function isLink(path: string): boolean {
+/** Undefined where there is no such link. */
+function targetOf(link: string): string | undefined {
   try {
-    return Boolean(readlinkSync(path))
+    return readlinkSync(link)
   } catch {
-    return false
+    return undefined
   }
 }
 
 /**
- * Removes the lock that an engine has left in a crash, for who knows that nobody else uses the profile. Chromium refuses
- * a profile that seems to be in use on another machine, as it does once this one has a new name. And when the machine
- * has started anew, it ends whichever Chrome has got the engine's process number by now, the person's own included.
+ * Removes the lock that an engine has left in a crash. Only for a profile that nobody else can be using. Chromium refuses
+ * one that seems to be in use on another machine, as it does once this one has a new name. And when the machine has
+ * started anew, Chromium ends whichever Chrome has got the engine's process number by now, the person's own included.
  */
 export function removeStaleLock(profile: string): void {
   const lock = join(profile, 'SingletonLock')
-  const isOfThisMachine = isLink(lock) && readlinkSync(lock).replace(/-\d+$/, '') === hostname()
+  const isOfThisMachine = targetOf(lock)?.replace(/-\d+$/, '') === hostname()
   if (!isOfThisMachine || !existsSync(join(profile, 'SingletonSocket'))) rmSync(lock, { force: true })
 }

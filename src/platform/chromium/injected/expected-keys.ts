@@ -12,7 +12,7 @@ let isExpected = false
 /** From now on this document takes the keys that a caller presses. */
 export function expectKey(): true {
   isExpected = true
-  return isExpected
+  return true
 }
 
 export const isKeyExpected = () => isExpected

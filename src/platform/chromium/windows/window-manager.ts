@@ -75,7 +75,7 @@ export class WindowManager implements Windows {
       minimum: { width: options.minWidth, height: options.minHeight },
       activated,
       focused: () => internalPages.bringForward(),
-      pressed: () => void internalPages.recall(() => window.focused),
+      pressed: () => void internalPages.raiseOrReopen(() => window.focused),
       quit,
       gone: lost => {
         this.#open = false

@@ -4,7 +4,7 @@ import { access, constants, mkdir, readdir, readFile, rm } from 'node:fs/promise
 import { dirname, join, relative } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { childEnvironment } from '../../../node/child-environment.ts'
-import { bundleOf, updateBeside } from '../../../node/own-program.ts'
+import { bundleOf, updateFolderOf } from '../../../node/own-program.ts'
 import { signalGroup } from '../../../node/process-groups.ts'
 import { refuseOtherNode } from '../../../node/refuse-other-node.ts'
 import { syncDirectory } from '../../../node/replace-file.ts'
@@ -57,7 +57,7 @@ export async function replaceAtExit(installation: Installation, successor: Succe
   const { folder, code } = installation
   await access(folder, constants.W_OK)
   // Unpacked beside the application, because a rename is atomic only within one file system.
-  const work = updateBeside(folder)
+  const work = updateFolderOf(folder)
   const clear = () => rm(work, { recursive: true, force: true })
   await clear()
   await mkdir(work)

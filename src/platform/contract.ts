@@ -206,6 +206,8 @@ export interface Page extends Events<PageEvents> {
   readonly url: string
   readonly title: string
   readonly isLoading: boolean
+  /** Whether it answers a form that was posted. To reload it sends the form again. */
+  readonly answersPost: boolean
   readonly canGoBack: boolean
   readonly canGoForward: boolean
   readonly destroyed: boolean

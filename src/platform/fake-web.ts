@@ -76,6 +76,7 @@ class FakePage extends Emitter<PageEvents> implements Page {
   url = ''
   title = ''
   isLoading = false
+  answersPost = false
   canGoBack = false
   canGoForward = false
   destroyed = false

@@ -40,6 +40,7 @@ export class BrowserServiceError extends BrowserError<
   | 'TURN_ENDED'
   | 'NO_PAGE'
   | 'NO_HISTORY'
+  | 'FORM_SENT_AGAIN'
   | 'REF_REQUIRED'
   | 'MUTATION_APPROVAL_HELD'
   | 'MUTATION_APPROVAL_REQUIRED'

@@ -104,6 +104,12 @@ export async function execute(
 }
 
 function historyStep(page: Page, kind: 'back' | 'forward' | 'reload'): () => void {
+  if (kind === 'reload' && page.answersPost) {
+    throw new BrowserServiceError(
+      'FORM_SENT_AGAIN',
+      'This page answers a form, and a reload would send the form again. Open its address instead.',
+    )
+  }
   if (kind === 'reload') return () => page.reload()
   if (kind === 'back' && page.canGoBack) return () => page.goBack()
   if (kind === 'forward' && page.canGoForward) return () => page.goForward()

@@ -21,6 +21,24 @@ test('open, back, forward and reload answer with the page that they led to', asy
   expect((await open('/three')).tabs).toMatchObject([{ title: '/three' }])
 })
 
+test('a reload does not send a form once more', async () => {
+  let orders = 0
+  const { agent, open, refs, read } = await startBrowser({
+    '/': '<form method=post action=/ordered><button>Buy</button></form>',
+    '/ordered': ({ method }, response) => response.end(method === 'POST' ? `Order ${++orders}` : 'Orders'),
+  })
+  await open('/')
+  await agent({ kind: 'click', target: (await refs())('Buy') })
+  await expect(agent({ kind: 'reload' })).rejects.toMatchObject(failure('FORM_SENT_AGAIN'))
+  await open('/next')
+  await agent({ kind: 'back' })
+  await expect(agent({ kind: 'reload' })).rejects.toMatchObject(failure('FORM_SENT_AGAIN'))
+  expect(await read()).toBe('Order 1')
+  await open('/ordered')
+  await agent({ kind: 'reload' })
+  expect(await read()).toBe('Orders')
+})
+
 test('a load that hangs ends well when it is stopped, and is not taken for the next one', async () => {
   let requests = 0
   const { service, person, open } = await startBrowser({

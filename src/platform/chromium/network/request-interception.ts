@@ -10,7 +10,7 @@ type Headers = Record<string, string>
 /** Who decides about the documents of one page and its frames. */
 export interface NavigationGate {
   /** Asked before anything is fetched, and again for each redirect. */
-  mayLoad(to: { url: string; frameId: string; redirected: boolean }): boolean
+  mayLoad(to: { url: string; method: string; frameId: string; redirected: boolean }): boolean
   /** Told before the engine shows its error page. */
   documentFailed(failure: { url: string; frameId: string; reason: Reason }): void
 }
@@ -50,7 +50,7 @@ export async function interceptRequests(
       gate = await gateOf(frameId)
       // Any other reason than "aborted" would put an error page in the page's place.
       const redirected = paused.redirectedRequestId !== undefined
-      if (!gate?.mayLoad({ url, frameId, redirected })) return refuse(requestId, 'Aborted')
+      if (!gate?.mayLoad({ url, method, frameId, redirected })) return refuse(requestId, 'Aborted')
     }
     if (!scheme || !url.startsWith('https://app/')) return pass(requestId)
     const answer = await scheme.answer(method, url)
@@ -61,7 +61,7 @@ export async function interceptRequests(
 
   const afterResponse = async (paused: Paused) => {
     const { requestId, frameId, responseErrorReason: reason } = paused
-    const { url } = paused.request
+    const { url, method } = paused.request
     if (reason) {
       if (reason !== 'Aborted') (await gateOf(frameId))?.documentFailed({ url, frameId, reason })
       return pass(requestId)
@@ -73,7 +73,7 @@ export async function interceptRequests(
       // A redirect to another scheme makes no request that could be intercepted, so it is refused here.
       const next = URL.canParse(headers.location, url) ? new URL(headers.location, url).href : url
       if (isHttp(next)) return pass(requestId)
-      ;(await gateOf(frameId))?.mayLoad({ url: next, frameId, redirected: true })
+      ;(await gateOf(frameId))?.mayLoad({ url: next, method, frameId, redirected: true })
       return refuse(requestId, 'Aborted')
     }
     const change = scheme?.changeFor(url)

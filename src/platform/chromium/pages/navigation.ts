@@ -37,6 +37,8 @@ export class Navigation {
   isLoading = false
   canGoBack = false
   canGoForward = false
+  /** Whether the document answers a form that was posted. */
+  answersPost = false
   /** Whether the engine is about to leave the document. */
   leaving = false
 
@@ -47,6 +49,8 @@ export class Navigation {
   #started = 0
   /** Counts the navigations of our own, so that a `stop` leaves alone those that were asked for after it. */
   #asked = 0
+  /** How the next document is asked for. */
+  #method = 'GET'
   /** Whether the last navigation has neither committed nor stopped. */
   #uncommitted = false
   /** Settles once the last move within the document has been reported, which waits for the history. */
@@ -137,7 +141,8 @@ export class Navigation {
   /**
    * Raises `navigating`. Call it only once the rule has allowed the navigation: listeners discard the document's state.
    */
-  announce(): void {
+  announce(method = this.#method): void {
+    this.#method = method
     // A redirect is no second navigation.
     if (this.#uncommitted) return
     this.#uncommitted = true
@@ -212,6 +217,8 @@ export class Navigation {
     this.#uncommitted = false
     this.leaving = false
     this.#requested = null
+    this.answersPost = this.#method === 'POST'
+    this.#method = 'GET'
     this.url = isBlank(url) ? '' : toPublicUrl(url)
     this.#options.arrived()
   }

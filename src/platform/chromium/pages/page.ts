@@ -145,6 +145,10 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     return this.#navigation.isLoading
   }
 
+  get answersPost(): boolean {
+    return this.#navigation.answersPost
+  }
+
   get canGoBack(): boolean {
     return this.#navigation.canGoBack
   }
@@ -239,11 +243,11 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     return this.#filePaths.has(path)
   }
 
-  mayLoad({ url, frameId, redirected }: Parameters<NavigationGate['mayLoad']>[0]): boolean {
+  mayLoad({ url, method, frameId, redirected }: Parameters<NavigationGate['mayLoad']>[0]): boolean {
     const top = frameId === this.targetId
     const ours = top && !redirected && this.#navigation.isRequested(url)
     if (!ours && !this.#allows(url, top)) return false
-    if (top) this.#navigation.announce()
+    if (top) this.#navigation.announce(method)
     return true
   }
 

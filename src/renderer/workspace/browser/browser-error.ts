@@ -14,6 +14,7 @@ const SENTENCES: readonly [RegExp, string][] = [
     /http and https|absolute http|empty or too long/i,
     'That is not a web address. Enter one starting with a site name, like example.com.',
   ],
+  [/send the form again/, 'A reload would send your form again. Open the address anew, or go back.'],
   [
     /is a download/,
     'That address is a download, which this browser does not keep. Open it in your usual browser.',

@@ -196,8 +196,10 @@ test('a click that began a download says that no file was saved, and one that co
 })
 
 test('nothing is clicked without an approval, or once what was approved has changed', async () => {
+  const label =
+    'Pay for a table with six chairs, a bench and two lamps, brought home and put together: 499 EUR'
   const { service, agent, open, read, refs, authorize, receipts, views } = await startBrowser({
-    '/': '<button id=pay onclick="document.body.append(\'PAID\')">Pay 1</button>',
+    '/': `<button id=pay onclick="document.body.append('PAID')">${label}</button>`,
   })
   const meanwhile = (change: () => unknown) => async () => {
     await change()
@@ -212,14 +214,17 @@ test('nothing is clicked without an approval, or once what was approved has chan
   const cases: [answer: () => Promise<boolean | 'hold'>, error: object][] = [
     [async () => false, { code: 'MUTATION_APPROVAL_REQUIRED', decision: 'denied' }],
     [async () => 'hold', { code: 'MUTATION_APPROVAL_HELD', message: HELD_EFFECT_RESULT, decision: 'held' }],
-    [meanwhile(() => inPage("pay.textContent = 'Pay 1000'")), failure('STALE_ELEMENT')],
+    [
+      meanwhile(() => inPage("pay.textContent = pay.textContent.replace('499', '4999')")),
+      failure('STALE_ELEMENT'),
+    ],
     [meanwhile(moved), failure('MUTATION_TARGET_CHANGED')],
     [meanwhile(() => service.setControl(TASK, 'agent', 'human')), failure('CONTROL_CHANGED')],
   ]
   for (const [answer, error] of cases) {
     await open('/')
     authorize.mockImplementationOnce(answer)
-    await expect(agent({ kind: 'click', target: (await refs())('Pay 1') })).rejects.toMatchObject(error)
+    await expect(agent({ kind: 'click', target: (await refs())(label) })).rejects.toMatchObject(error)
     expect(await read()).not.toContain('PAID')
   }
 
@@ -229,7 +234,7 @@ test('nothing is clicked without an approval, or once what was approved has chan
   )
   expect(receipts.at(-1)).toMatchObject({ status: 'failed', effect: 'mutation', errorCode: 'REF_REQUIRED' })
   for (const outdate of [refs, () => agent({ kind: 'reload' })]) {
-    const target = (await refs())('Pay 1')
+    const target = (await refs())(label)
     await outdate()
     await expect(agent({ kind: 'click', target })).rejects.toMatchObject(failure('STALE_ELEMENT'))
   }

@@ -26,7 +26,7 @@ export function describe(element: Element): Omit<RawElement, 'selector'> {
     location.origin,
     tag,
     ...['role', 'id', 'name', 'type'].map(attribute),
-    name.slice(0, 80),
+    name,
     consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)

@@ -9,6 +9,7 @@ const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
   ['<button>Jetzt kaufen</button>', 'click', 'Enter', 'Space'],
   ['<button aria-label="More">Delete</button>', 'click'],
   ['<input type=button value="Wyślij">', 'click'],
+  ['<button>Be&shy;stellen</button>', 'click'],
   ['<a href="#" onclick="publish()">Publish</a>', 'click', 'Enter'],
   ['<button><img alt="Place order" src="data:,"></button>', 'click'],
   ['<button><svg><title>送信</title></svg></button>', 'click'],
@@ -97,6 +98,17 @@ test('a key for a part of the page does not press the button that has the focus 
   await views.all[0]?.page.run('city.focus()')
   await agent({ kind: 'press', key: 'ArrowDown', target: ref('City') })
   expect(await read()).toContain('typed')
+})
+
+test('a key for a closed web component is approved each time, since what has the focus in it is not known', async () => {
+  const { agent, open, authorize } = await startBrowser({
+    '/': `<x-pay></x-pay><script>customElements.define('x-pay', class extends HTMLElement {
+      constructor() { super().attachShadow({ mode: 'closed' }).innerHTML = '<button>Pay</button>' } })</script>`,
+  })
+  await open('/')
+  await agent({ kind: 'press', key: 'Tab' })
+  await agent({ kind: 'press', key: 'Enter' })
+  expect(authorize.mock.calls.map(([{ allowTaskGrant }]) => allowTaskGrant)).toEqual([true, false])
 })
 
 test('a button that has begun to post since the snapshot is not clicked', async () => {

@@ -5,19 +5,24 @@
  */
 import { isCommand, isListing, isMessage, isSearch } from './command-words.ts'
 import { treeOf } from './components.ts'
-import { captionOf, isEditor, labelOf, textOf } from './element-text.ts'
+import { captionOf, clean, isEditor, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 
 /** "click", the names of keys, and "character" for all that are letters or digits. */
 export function consequentialUses(element: Element): string[] {
-  // What has the focus within a frame is not known.
-  if (element instanceof HTMLIFrameElement) return ['Enter', 'Space']
-  const uses = isConsequentialClick(element) ? ['click', 'Enter', 'Space'] : []
+  const uses = isConsequentialClick(element) ? ['click'] : []
+  if (uses.length > 0 || hidesFocus(element)) uses.push('Enter', 'Space')
+  // A text in a frame can be written only key by key.
+  if (element instanceof HTMLIFrameElement) return uses
   if (isField(element) && sendsByEnter(element)) uses.push('Enter')
   // In a list of mails or files, these delete what is selected. A letter may be a shortcut for that, or for more.
   if (!takesText(element)) uses.push('Delete', 'Backspace')
   if (!takesText(element) && !element.matches('select')) uses.push('character')
   return uses
 }
+
+/** Whether what has the focus within it is not known: in a frame, and in a web component whose tree is closed. */
+const hidesFocus = (element: Element): boolean =>
+  element instanceof HTMLIFrameElement || (element.localName.includes('-') && !element.shadowRoot)
 
 const isField = (element: Element): boolean => element.matches(FIELD) || isEditor(element)
 
@@ -141,7 +146,9 @@ const namesOf = (element: Element): string[] =>
     captionOf(element),
     textOf(element),
     ...['aria-label', 'title', 'placeholder'].map(name => element.getAttribute(name) ?? ''),
-  ].filter(name => name.trim())
+  ]
+    .map(name => clean(name, MAX_ATTRIBUTE_CHARS))
+    .filter(Boolean)
 
 /** What its maker called a picture or a sign that has no words. */
 const ICON = /(?<![a-z])(?:buy|pay|checkout|send|paper-?plane|publish|delete|trash)(?![a-z])/i

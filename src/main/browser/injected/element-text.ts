@@ -48,7 +48,11 @@ export function textOf(element: Element): string {
   return text.trim() ? text : pictureOf(element)
 }
 
-export const clean = (text: string, size: number) => text.replace(/\s+/g, ' ').trim().slice(0, size)
+/** Where a long word may be broken, as in "be-stellen": a mark that mostly nobody sees. */
+const BREAKS = /[\u00ad\u200b]/g
+
+export const clean = (text: string, size: number) =>
+  text.replace(BREAKS, '').replace(/\s+/g, ' ').trim().slice(0, size)
 
 /** The outermost element of a text that can be edited in place. */
 export const isEditor = (element: Element): boolean =>

@@ -15,7 +15,7 @@ import {
   unattendedThreadIds,
 } from '../../db/index.ts'
 import type { ApprovalsService } from '../../ipc/services.ts'
-import { log } from '../logging.ts'
+import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 import { ApprovalCards } from './approval-cards.ts'
 

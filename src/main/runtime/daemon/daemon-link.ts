@@ -12,7 +12,7 @@ import { type CrashReport, type ReadyReport, UtilityAgentdSupervisor } from '../
 import type { HostHandlers } from '../../agent/client-capabilities.ts'
 import { RotatingFile } from '../../log/index.ts'
 import type { PathResolver } from '../../paths/index.ts'
-import { attempt, logTo } from '../logging.ts'
+import { attempt, logTo } from '../threads/logging.ts'
 import { daemonEnvironment } from './daemon-environment.ts'
 import { resumeThreads } from './resume-threads.ts'
 import { RuntimeHealthState } from './runtime-health.ts'

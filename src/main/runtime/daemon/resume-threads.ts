@@ -1,6 +1,6 @@
 import type { AgentdClient } from '../../agent/agentd-client.ts'
 import type { UtilityAgentdSupervisor } from '../../agent/agentd-supervisor.ts'
-import { log } from '../logging.ts'
+import { log } from '../threads/logging.ts'
 
 /**
  * Has a daemon that has just started end the turns that were cut short. It is asked which they are: what ended the

@@ -1,7 +1,7 @@
 import { errMessage } from '../../../shared/err-message.ts'
 import { type DbHandle, descendantsOf } from '../../db/index.ts'
-import { log } from '../logging.ts'
 import type { Interruption, MessageSender } from '../sending/message-sender.ts'
+import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 
 export interface SpecialistsOptions {

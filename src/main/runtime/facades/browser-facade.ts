@@ -3,7 +3,7 @@ import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import type { BrowserService } from '../../browser/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
 import type { Services } from '../../ipc/services.ts'
-import { attempt } from '../logging.ts'
+import { attempt } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 

@@ -7,7 +7,6 @@ import {
   threadForConversation,
 } from '../../db/index.ts'
 import type { ConversationsService } from '../../ipc/services.ts'
-import { assertWritable } from '../refusals.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
 import {
   requireConversation,
@@ -17,6 +16,7 @@ import {
 import { createTask, type TaskCreation } from '../tasks/create-task.ts'
 import { removeTask, type TaskRemoval } from '../tasks/remove-task.ts'
 import type { ExecutionStreams } from '../threads/execution-streams.ts'
+import { assertWritable } from '../threads/refusals.ts'
 import { exportTranscript, type TranscriptExport } from '../transcripts/export-transcript.ts'
 import { pageOf, updatedBefore } from './paging.ts'
 

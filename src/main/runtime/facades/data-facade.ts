@@ -6,8 +6,8 @@ import type { RemoteDeletion } from '../../documents/deletion/remote-deletion.ts
 import type { DataService } from '../../ipc/services.ts'
 import type { PathResolver } from '../../paths/index.ts'
 import type { SettingsStore } from '../../settings/index.ts'
-import { log } from '../logging.ts'
-import { conflict } from '../refusals.ts'
+import { log } from '../threads/logging.ts'
+import { conflict } from '../threads/refusals.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 export interface DataFacadeOptions {

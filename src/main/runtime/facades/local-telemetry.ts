@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Telemetry } from '../../ipc/procedure-context.ts'
-import { log, logPayload } from '../logging.ts'
+import { log, logPayload } from '../threads/logging.ts'
 
 /** Counts what happens, in the local log only. Nothing is sent anywhere. */
 export const localTelemetry: Telemetry = {

@@ -6,9 +6,9 @@ import {
   openRunForConversation,
   type RunOutcome,
 } from '../../db/index.ts'
-import { log } from '../logging.ts'
 import { type TurnEnding, turnEnding } from '../missions/turn-ending.ts'
 import type { CleanUp } from '../tasks/remove-task.ts'
+import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 
 /** A run ends with the first turn of its task or, where that task is a Mission, with the Mission. */

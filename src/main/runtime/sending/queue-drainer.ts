@@ -8,7 +8,7 @@ import {
   peekQueuedTurn,
 } from '../../db/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
-import { log } from '../logging.ts'
+import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 import { requireThread } from '../threads/thread-records.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'

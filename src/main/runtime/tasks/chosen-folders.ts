@@ -1,6 +1,6 @@
 import { type DbHandle, foldersChosenByPerson } from '../../db/index.ts'
 import type { SettingsStore } from '../../settings/index.ts'
-import { conflict } from '../refusals.ts'
+import { conflict } from '../threads/refusals.ts'
 import { isBelow } from '../worktrees/layout.ts'
 import { resolveWorkspace } from './workspace-folder.ts'
 

@@ -1,11 +1,11 @@
 import { type DbHandle, missionRunForConversation, type ThreadRecord } from '../../db/index.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
-import { log } from '../logging.ts'
-import { missionLimits } from '../missions/mission-limits.ts'
+import type { HostState } from '../threads/host-state.ts'
+import { log } from '../threads/logging.ts'
 import { messagesAsItems, syntheticTurns } from '../threads/stored-messages.ts'
 import { requireConversation } from './conversation-summary.ts'
 import { executionConfigFor, type TaskChoices } from './execution-config.ts'
-import type { HostState } from './host-state.ts'
+import { missionLimits } from './mission-limits.ts'
 
 export interface ThreadRestoration {
   db: DbHandle

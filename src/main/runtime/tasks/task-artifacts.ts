@@ -7,7 +7,7 @@ import { resolveArtifactMarkers } from '../../documents/artifacts/artifact-marke
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import { errorCode } from '../../documents/file-access.ts'
 import { withReason } from '../../ipc/with-reason.ts'
-import { log } from '../logging.ts'
+import { log } from '../threads/logging.ts'
 import type { CleanUp } from './remove-task.ts'
 
 interface TaskArtifacts {

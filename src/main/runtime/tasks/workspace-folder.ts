@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises'
 import { whyReplaced } from '../../../node/replaced-folder.ts'
-import { conflict } from '../refusals.ts'
+import { conflict } from '../threads/refusals.ts'
 
 /** The real path of a folder that a task is to work in. The sandbox and the path guard compare real paths. */
 export async function resolveWorkspace(folder: string): Promise<string> {

@@ -1,6 +1,6 @@
 import type { ThreadStatus } from '../../../shared/daemon/threads.ts'
 import { countQueuedTurns, type DbHandle, threadForConversation } from '../../db/index.ts'
-import { conflict } from '../refusals.ts'
+import { conflict } from './refusals.ts'
 import type { ThreadRegistry } from './thread-registry.ts'
 
 export interface ExecutionSources {

@@ -7,7 +7,7 @@ import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import { EMPTY_USAGE } from '../../../shared/usage.ts'
 import { appendMessage, type DbHandle, getMessage, listMessages, markUserMessage } from '../../db/index.ts'
 import { messagesToItems } from '../../documents/export/transcript.ts'
-import { attempt } from '../logging.ts'
+import { attempt } from './logging.ts'
 
 /** Stores a message once, under its item's id. It never fails: the daemon's log holds the message too. */
 export function persistItem(db: DbHandle, conversationId: string, threadId: string, item: ThreadItem): void {

@@ -11,9 +11,9 @@ import {
   type ThreadRecord,
   threadForConversation,
 } from '../../db/index.ts'
-import { attempt } from '../logging.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import { displayTurn } from '../threads/display-turn.ts'
+import { attempt } from '../threads/logging.ts'
 import { messagesAsItems, syntheticTurns } from '../threads/stored-messages.ts'
 import { requireThread, toSharedThread, toThreadSummary, usageForThread } from '../threads/thread-records.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'

@@ -1,6 +1,6 @@
-import { errMessage } from '../../shared/err-message.ts'
-import type { AgentLog } from '../agent/agent-log.ts'
-import { createLogger, type LogFields } from '../log/index.ts'
+import { errMessage } from '../../../shared/err-message.ts'
+import type { AgentLog } from '../../agent/agent-log.ts'
+import { createLogger, type LogFields } from '../../log/index.ts'
 
 export const log = createLogger('runtime')
 

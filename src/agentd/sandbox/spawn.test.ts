@@ -234,6 +234,22 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     },
   )
 
+  test('no command changes the Node.js that runs Orvo, which can lie in a home folder', async () => {
+    const { execPath } = process
+    const folder = join(workspace, '.nvm')
+    onTestFinished(() => {
+      process.execPath = execPath
+      rmSync(folder, { recursive: true })
+    })
+    mkdirSync(folder)
+    process.execPath = join(folder, 'node')
+    writeFileSync(process.execPath, 'before')
+    const { stdoutTail } = await run(
+      'echo x > .nvm/node; rm .nvm/node; mv .nvm moved; touch .nvm/a; cat .nvm/node',
+    )
+    expect([stdoutTail, readdirSync(folder)]).toEqual(['before', ['a', 'node']])
+  })
+
   test('thousands of credentials are hidden as well as a few', async () => {
     const keys = mkdtempSync(join(workspace, 'keys #\\\n'))
     for (let key = 0; key < 3000; key++) writeFileSync(join(keys, `${key}.pem`), 'hidden')

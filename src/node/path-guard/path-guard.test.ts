@@ -103,6 +103,7 @@ test('what later runs as the person is told apart', () => {
     .vscode/tasks.json .vscode/settings.json .envrc a/conftest.py node_modules/.bin/x node_modules/a/index.js .github/workflows/ci.yml
     .zshrc .bash_aliases .bash_login .zlogin .config/fish/config.fish .config/fish/conf.d/a.fish .local/bin/ls
     .config/environment.d/a.conf .local/share/systemd/user/a.service Desktop/a.desktop store/HEAD
+    .node_modules/a.js .node_libraries/a.js .nvm/nvm.sh node-v22/etc/npmrc
     .xprofile .xsession .xsessionrc .config/fish/functions/fish_prompt.fish
     .bash_completion .bashrc.d/a .local/share/bash-completion/completions/git`
   const rests = '.gitignore a.git config hooks/x notes.md Makefile.md conf.d/a .local/share/a HEAD.md'

@@ -57,6 +57,8 @@ export async function policyOf(reach: Reach, scratch: string): Promise<ProfileIn
   return {
     ...reach,
     readDenylist: [...denied, ...real],
+    // Orvo starts itself with this program, which version managers keep in the home folder.
+    writeDenylist: [...reach.writeDenylist, process.execPath],
     userDataDir: reach.userDataDir && (await resolveExistingAncestor(reach.userDataDir)),
     homeDir,
     tmpDir: scratch,

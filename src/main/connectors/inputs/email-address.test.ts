@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { assertPlainAddresses } from './email-address.ts'
 
-const PLAIN = ['ada@example.org', "o'brien.a+tag@mail.example.co.uk", 'jörg@bücher.example']
+const PLAIN = ['ada@example.org', "o'brien.a+tag@mail.example.co.uk", 'jörg@bücher.example', 'аня@пример.рф']
 
 test.each([
   'eve@evil.example(.example.com)',
@@ -22,4 +22,10 @@ test.each([
       message: `"${address}" is not a plain email address.`,
     }),
   )
+})
+
+test('a domain that looks like another is taken only as it is sent', () => {
+  const cyrillic = () => assertPlainAddresses(['ada@ex\u0430mple.org'])
+  expect(cyrillic).toThrow('If it is meant, write ada@xn--exmple-4nf.org.')
+  expect(() => assertPlainAddresses(['ada@xn--exmple-4nf.org'])).not.toThrow()
 })

@@ -1,3 +1,4 @@
+import { domainToASCII } from 'node:url'
 import * as z from 'zod'
 import { ConnectorError } from '../connector-error.ts'
 import { text } from './fields.ts'
@@ -11,9 +12,22 @@ const PLAIN_ADDRESS = new RegExp(`^(?:${WORD}|\\.)+@${WORD}+(?:\\.${WORD}+)+$`, 
 
 export const RECIPIENTS = z.array(text(3, 254)).max(20)
 
-/** Refuses the first address that is more than one plain address; `advice` follows the refusal. */
+/**
+ * Refuses the first address that is more than one plain address, where `advice` follows, or whose domain could pass for
+ * another on the approval card.
+ */
 export function assertPlainAddresses(addresses: readonly string[], advice = ''): void {
-  const bad = addresses.find(address => !PLAIN_ADDRESS.test(address))
-  if (bad === undefined) return
-  throw new ConnectorError('INVALID_RECIPIENT', `"${bad}" is not a plain email address. ${advice}`.trimEnd())
+  for (const address of addresses) {
+    if (!PLAIN_ADDRESS.test(address)) throw refusal(`"${address}" is not a plain email address. ${advice}`)
+    const [name, domain = ''] = address.split('@')
+    if (mixesAlphabets(domain)) {
+      const plain = `${name}@${domainToASCII(domain)}`
+      throw refusal(`The domain of "${address}" mixes alphabets. If it is meant, write ${plain}.`)
+    }
+  }
 }
+
+/** Letters of other alphabets look like Latin ones, as the Cyrillic "а" does. Those of European languages show their marks. */
+const mixesAlphabets = (domain: string): boolean => /[a-z]/i.test(domain) && /[^\0-\u017f]/.test(domain)
+
+const refusal = (reason: string) => new ConnectorError('INVALID_RECIPIENT', reason.trimEnd())

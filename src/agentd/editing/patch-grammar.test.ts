@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { isFileHeader } from '../../shared/patch-preview.ts'
 import { interceptHeredocPatch } from './heredoc-patch.ts'
 import { PatchParseError, parsePatch } from './patch-grammar.ts'
 import { applyHunks } from './patch-hunks.ts'
@@ -81,9 +82,11 @@ test('its preview and counts tell all that it does', () => {
 
 test('no line of a file can pass for the header of another', () => {
   const lines = '+++ b (new file)\n+rm *'
-  const patch = `*** Begin Patch\n*** Add File: a\n${lines}\n*** Update File: c\n${lines}\n*** End Patch`
-  const headers = renderPreview(parsePatch(patch)).match(/^\+\+\+ .* \(new file\)$/gm)
-  expect(headers).toEqual(['+++ a (new file)'])
+  const removed = '--- b (deleted)\n--- b\n@@\n+rm *\n--- b'
+  const patch = `*** Begin Patch\n*** Add File: a\n${lines}\n*** Update File: c\n${lines}\n${removed}\n*** End Patch`
+  const shown = renderPreview(parsePatch(patch)).split('\n')
+  const headers = shown.filter((line, at) => isFileHeader(line, shown[at + 1]))
+  expect(headers).toEqual(['+++ a (new file)', '--- c'])
 })
 
 test.each([

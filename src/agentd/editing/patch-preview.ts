@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
-import { ADDED_LINE_MARK, type DiffStat } from '../../shared/daemon/thread-items.ts'
+import type { DiffStat } from '../../shared/daemon/thread-items.ts'
+import { CHANGED_LINE_MARK, isFileHeader } from '../../shared/patch-preview.ts'
 import type { HunkLine, PatchOperation } from './patch-grammar.ts'
 
 const MOST_PREVIEWED_LINES = 400
@@ -15,7 +16,7 @@ function previewLines(operation: PatchOperation): string[] {
   switch (operation.kind) {
     case 'add': {
       const lines = operation.content.split('\n')
-      const body = lines.slice(0, MOST_PREVIEWED_LINES).map(line => changedLine('+', line))
+      const body = marked(lines.slice(0, MOST_PREVIEWED_LINES).map(line => `+${line}`))
       return [`+++ ${operation.path} (new file)`, ...body, ...remainder(lines.slice(MOST_PREVIEWED_LINES))]
     }
     case 'delete':
@@ -26,16 +27,16 @@ function previewLines(operation: PatchOperation): string[] {
         moveTo === undefined ? `--- ${path}` : `--- ${path} -> ${moveTo}`,
         ...hunks.flatMap(({ header, lines }) => [
           `@@ ${header}`.trimEnd(),
-          ...lines.map(({ op, text }) => changedLine(op, text)),
+          ...marked(lines.map(({ op, text }) => op + text)),
         ]),
       ]
     }
   }
 }
 
-/** Unmarked, an added line such as "++ b (new file)" would pass off what follows as the content of another file. */
-const changedLine = (op: HunkLine['op'], text: string): string =>
-  op === '+' && text.startsWith('++ ') ? `+${text}${ADDED_LINE_MARK}` : op + text
+/** Unmarked, a line such as "++ b (new file)" or "-- b" would pass off what follows as the content of another file. */
+const marked = (lines: readonly string[]): string[] =>
+  lines.map((line, at) => (isFileHeader(line, lines[at + 1] ?? '@@') ? line + CHANGED_LINE_MARK : line))
 
 /**
  * Stands for the lines that the preview leaves out, by their number and hash. An approval is bound to the preview, so

@@ -9,9 +9,6 @@ export type Rung = 0 | 1 | 2 | 3
 /** Who decided about an action: a rule, the guardian model or the person. */
 export type ToolDecision = 'auto' | 'guardian' | 'human' | 'denied' | 'held'
 
-/** Ends an added line of a patch's preview that would otherwise read like the header of a new file. */
-export const ADDED_LINE_MARK = ' ⟨added line⟩'
-
 export interface DiffStat {
   added: number
   removed: number

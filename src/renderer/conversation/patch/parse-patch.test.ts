@@ -15,7 +15,7 @@ test.each([
   ['a header without a range leaves the count', '@@ -3 +7 @@\n x\n@@ oven\n+y', 'hunk, ctx 7, hunk, add 8'],
   [
     'changed lines that begin like a file header',
-    '--- a\n@@\n----\n--- a comment\n+++i\n+++ b (new file) ⟨added line⟩\n--- b (deleted)\n--- c -> d',
+    '--- a\n@@\n----\n--- a comment\n+++i\n+++ b (new file) ⟨changed line⟩\n--- b (deleted)\n--- c -> d',
     'file, hunk, del, del, add, add, file, file',
   ],
 ])('%s', (_, patch, rows) => {

@@ -1,4 +1,4 @@
-import { ADDED_LINE_MARK } from '../../../shared/daemon/thread-items.ts'
+import { isFileHeader } from '../../../shared/patch-preview.ts'
 
 export interface PatchRow {
   kind: 'file' | 'hunk' | 'add' | 'del' | 'ctx'
@@ -8,12 +8,6 @@ export interface PatchRow {
 }
 
 const HUNK_RANGE = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/
-
-/** A removed line that began with "-- " starts like a header too, so its ending and the next line decide. */
-function isFileHeader(line: string, nextLine = ''): boolean {
-  if (!line.startsWith('--- ')) return /^(?:\+\+\+|diff|index) /.test(line) && !line.endsWith(ADDED_LINE_MARK)
-  return / \(deleted\)$| -> /.test(line) || /^(?:@@|\+\+\+ )/.test(nextLine)
-}
 
 /** Reads a unified diff. The agent's hunk headers seldom name lines, and rows get no number until one does. */
 export function parsePatch(patch: string): PatchRow[] {

@@ -264,6 +264,21 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     expect(stderrTail).toContain('unshare failed')
   })
 
+  test('many credentials are hidden also where temporary files do not lie in /tmp', async () => {
+    const folder = mkdtempSync('/var/tmp/orvo-spawn-')
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    const [cwd, temporary] = [join(folder, 'w'), join(folder, 't')]
+    for (const made of [cwd, temporary]) mkdirSync(made)
+    for (let key = 0; key < 100; key++) writeFileSync(join(cwd, `${key}.pem`), 'hidden')
+    vi.stubEnv('TMPDIR', temporary)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const result = await run('echo seen; cat 0.pem', { cwd, writableRoots: [cwd] })
+    expect(result).toMatchObject({
+      stdoutTail: 'seen\n',
+      stderrTail: expect.stringContaining('Permission denied'),
+    })
+  })
+
   test.skipIf(isRoot)('a folder closed to the search for credentials stays closed', async () => {
     mkdirSync(join(workspace, 'shut'))
     writeFileSync(join(workspace, 'shut/.env'), 'hidden')

@@ -43,6 +43,8 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ...['--seccomp', '4'],
     ...(policy.allowUnrestrictedNetwork ? ['--share-net', ...readable('/etc/resolv.conf')] : []),
     ...system,
+    // Also where TMPDIR names another folder: the second bwrap that many masks need begins with a mount there.
+    ...['--dir', '/tmp'],
     ...['--ro-bind', toBytePath(gitSettings), '/etc/gitconfig'],
     ...onlyToRead.flatMap(path => ['--ro-bind', path, path]),
     ...writable.flatMap(path => ['--bind', path, path]),

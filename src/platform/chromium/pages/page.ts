@@ -121,6 +121,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
       },
       loaded: () => this.owner?.loaded?.(),
     })
+    this.on('navigating', ({ sameDocument }) => sameDocument || this.#endDialog())
   }
 
   /** Attaches to a page target. Call it before the page loads anything. */
@@ -367,7 +368,6 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
       if (dialog.type === 'beforeunload') return
       this.#endDialog = () => resolve(defaultAnswer(dialog))
       if (this.leaving) this.#endDialog()
-      else this.once('navigating', this.#endDialog)
     })
   }
 

@@ -180,6 +180,17 @@ test('a page that says something as it leaves does leave, but not while the pers
   await expect.poll(() => page.title).toBe('/next')
 })
 
+test('a page that moves within itself as it asks waits for the person’s answer', async () => {
+  const { page, click, web } = await showView(
+    `<button id=ask onclick="location = '#asked'; answer = confirm('Sure?')">Ask</button>`,
+  )
+  const moved = new Promise(resolve => page.once('navigating', resolve))
+  vi.spyOn(web.desktop.dialogs, 'message').mockImplementation(() => moved.then(() => 0))
+  await click('ask')
+  await moved
+  expect(await inPage(page, 'return answer')).toBe(true)
+})
+
 test('there is no way back to the blank page, and what a page adds to the history while it loads stays', async () => {
   const { page, site } = await openView({ '/': "<script>history.pushState(0, '', '/pushed')</script>" })
   const ended = loaded(page)

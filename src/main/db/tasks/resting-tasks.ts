@@ -2,8 +2,8 @@ import { reqText } from '../sqlite/columns.ts'
 import type { DbHandle } from '../sqlite/handle.ts'
 
 /**
- * Has a task start nothing by itself until the person goes on in the one named: in itself or, if it was archived with
- * its leader, in that. One that rests already stays as it is.
+ * Puts a task to rest: it starts nothing by itself until the person goes on in the task `restsWith`. That is the task
+ * itself or, if it was archived along with the one that created it, that one. A task that rests already stays as it is.
  */
 export function putToRest(db: DbHandle, threadId: string, restsWith: string): void {
   db.prepare('UPDATE threads SET rests_with = coalesce(rests_with, ?) WHERE id = ?').run(restsWith, threadId)

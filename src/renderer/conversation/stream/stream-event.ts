@@ -31,7 +31,7 @@ export type StreamEvent =
   | { type: 'threadStatus'; status: ThreadStatus }
   | { type: 'usage'; usage: TokenUsage; costMicroUsd?: number }
   | { type: 'mission'; mission: MissionSnapshot }
-  | { type: 'rewound'; removedTurnIds: string[]; removedItemIds: string[] }
+  | { type: 'rewound'; removedTurnIds: string[] }
 
 /** Nothing for a kind that this page does not know. */
 export function mapWireEvent(event: ExecutionEvent): StreamEvent | undefined {
@@ -69,7 +69,7 @@ export function mapWireEvent(event: ExecutionEvent): StreamEvent | undefined {
     case 'mission':
       return { type: event.kind, mission: event.mission }
     case 'rewound':
-      return { type: event.kind, removedTurnIds: event.removedTurnIds, removedItemIds: event.removedItemIds }
+      return { type: event.kind, removedTurnIds: event.removedTurnIds }
     default:
       return undefined
   }

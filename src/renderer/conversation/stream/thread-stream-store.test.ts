@@ -95,7 +95,7 @@ test('buckets follow the first item of each turn, also after a completion and a 
       turns: ['cut off', 'a', 'b', 'empty'].map(id => turn({ id })),
     },
     { type: 'itemCompleted', item: { ...first } },
-    { type: 'rewound', removedTurnIds: ['b'], removedItemIds: [rewound.id] },
+    { type: 'rewound', removedTurnIds: ['b'] },
     { type: 'itemCompleted', item: of('b') },
   )
   expect(bucketByTurn(store.getSnapshot())).toEqual([

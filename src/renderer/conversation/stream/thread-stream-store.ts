@@ -186,11 +186,12 @@ export class ThreadStreamStore {
         this.#mission = event.mission
         break
       case 'rewound':
-        for (const id of event.removedItemIds) this.#items.delete(id)
         for (const id of event.removedTurnIds) {
           this.#turns.delete(id)
           this.#discardedTurnIds.add(id)
         }
+        for (const { id, turnId } of this.#items.values())
+          if (this.#discardedTurnIds.has(turnId)) this.#items.delete(id)
         break
     }
   }

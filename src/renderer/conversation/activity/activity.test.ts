@@ -20,8 +20,8 @@ const web = (fields = {}) =>
   item('webResearch', { tool: 'search', input: '', results: [], status: 'completed', ...fields })
 const tool = (name: string, output?: string) =>
   item('dynamicToolCall', { tool: name, output, status: 'running' })
-const change = (paths: string[], added = 1, removed = 1) =>
-  item('fileChange', { paths, diffStat: { added, removed }, status: 'pending' })
+const change = (paths: string[], patchPreview = '--- a.md\n@@\n-rye') =>
+  item('fileChange', { paths, patchPreview, status: 'pending' })
 const applied = (paths: string[]) => ({ ...change(paths), status: 'completed' as const })
 const specialist = (kind: ItemOf<'subAgentActivity'>['kind'], taskId: string) =>
   item('subAgentActivity', { kind, taskId, agentName: 'Ada' })
@@ -37,11 +37,15 @@ test.each<[string, ThreadItem]>([
     'Running a check | exit code: 1',
     command({ status: 'failed', resultSummary: 'exit code: 1\nstderr:\nNo rye' }),
   ],
-  ['Add | a.md', change(['/x/a.md'], 3, 0)],
+  [
+    'Running a check | Stopped',
+    command({ status: 'interrupted', resultSummary: 'The command was stopped.' }),
+  ],
+  ['Add | a.md', change(['/x/a.md'], '+++ a.md (new file)\n+rye')],
   ['Update | a.md', { ...applied(['a.md']), resultSummary: 'Applied to a.md (+1 / -1).' }],
   ['Update | a.md | Undone', { ...change(['a.md']), resultSummary: 'Applied.', undoStatus: 'undone' }],
-  ['Delete | a.md', change(['/x/a.md'], 0, 3)],
-  ['Update | a.md', change(['/x/a.md'], 0, 0)],
+  ['Delete | a.md', change(['/x/a.md'], '--- a.md (deleted)')],
+  ['Update | a.md', change(['/x/a.md'], '--- a.md\n@@\n-- rye (deleted)')],
   ['Update 2 files', change(['a', 'b'])],
   ['Searched web | rye | 1 source', web({ input: 'rye', results: [{}] })],
   [
@@ -120,18 +124,18 @@ test.each<[string, ThreadItem[]]>([
     ],
   ],
 ])('the work is summed up as %j', (summary, steps) => {
-  expect(finishedLine({ steps, hasThoughts: true, endedEarly: false })).toEqual([summary])
+  expect(finishedLine({ steps, hasThoughts: true })).toEqual([summary])
 })
 
 test.each([
   [['Worked for 4s', '1 step'], { steps: [read()] }],
   [['Thought for 2s'], { hasThoughts: true, thinkingMs: 2000 }],
   [['Worked for 4s'], {}],
-  [['Worked for 4s', 'Stopped'], { endedEarly: true }],
+  [['Worked for 4s'], { steps: [commentary('Asking')] }],
+  [['Worked for 4s', 'Stopped'], { endedEarly: 'interrupted' as const }],
+  [['Worked for 4s', 'Failed'], { endedEarly: 'failed' as const }],
 ])('a finished turn reads %j', (line, turn) => {
-  expect(
-    finishedLine({ steps: [], hasThoughts: false, endedEarly: false, durationMs: 4000, ...turn }),
-  ).toEqual(line)
+  expect(finishedLine({ steps: [], hasThoughts: false, durationMs: 4000, ...turn })).toEqual(line)
 })
 
 test('thoughts that say something are merged in by time, ahead of a step of the same moment', () => {

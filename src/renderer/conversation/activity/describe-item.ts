@@ -83,17 +83,19 @@ export function describeItem(item: ThreadItem): ItemDescriptor | undefined {
   }
 }
 
-function describeFileChange({ paths, diffStat }: ItemOf<'fileChange'>): ItemDescriptor | undefined {
+function describeFileChange(item: ItemOf<'fileChange'>): ItemDescriptor | undefined {
+  const { paths, diffStat } = item
   const [path] = paths
   if (path === undefined) return undefined
   const look = { icon: 'document', delta: diffStat } as const
   if (paths.length > 1) return { title: `Update ${paths.length} files`, ...look }
-  return { title: verbFor(diffStat), detail: basename(path), ...look }
+  return { title: verbFor(item), detail: basename(path), ...look }
 }
 
-function verbFor({ added, removed }: DiffStat): string {
-  if (added > 0 && removed === 0) return 'Add'
-  return removed > 0 && added === 0 ? 'Delete' : 'Update'
+/** Of the file, not of its lines: one that only lost some is still there. */
+function verbFor({ patchPreview }: ItemOf<'fileChange'>): string {
+  if (patchPreview.startsWith('+++ ')) return 'Add'
+  return /^--- .* \(deleted\)$/.test(patchPreview) ? 'Delete' : 'Update'
 }
 
 const SPECIALIST_NEWS = {

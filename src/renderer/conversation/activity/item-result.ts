@@ -21,8 +21,9 @@ export function itemResult(item: ThreadItem, isAnswered = false): string | undef
   if (outcome === 'held') return isAnswered ? COPY.approvals.nothingRan : COPY.approvals.itemHeld
   if (outcome === 'undone') return 'Undone'
   if (outcome && outcome !== 'completed') {
-    // The summary is written for the model, but tells why a step went wrong.
-    const reason = 'resultSummary' in item && commandEnding(item.resultSummary?.trim())
+    // The summary is written for the model, but tells why a step went wrong. That of a stopped one says no more than so.
+    const reason =
+      outcome !== 'interrupted' && 'resultSummary' in item && commandEnding(item.resultSummary?.trim())
     // A title such as "Made a deck" would read as a success.
     return reason || (isBusy(outcome) ? undefined : outcomeWord(outcome))
   }

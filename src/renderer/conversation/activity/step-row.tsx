@@ -80,7 +80,7 @@ function ActivityStepRow({ item, active = false, isAnswered }: StepProps) {
       {result && (
         <span
           title={result}
-          className={cn('max-w-1/2 shrink-0 truncate font-mono text-2xs', !delta && 'ml-auto')}
+          className={cn('max-w-2/3 shrink-0 truncate font-mono text-2xs', !delta && 'ml-auto')}
         >
           {result}
         </span>

@@ -16,7 +16,7 @@ interface TurnActivityProps extends StepContext {
   reasoning: readonly ItemOf<'reasoning'>[]
   thinkingMs?: number
   durationMs?: number
-  endedEarly: boolean
+  endedEarly?: 'failed' | 'interrupted'
 }
 
 /**
@@ -49,7 +49,8 @@ export function TurnActivity(props: TurnActivityProps) {
       {rest && <span className="truncate">{rest}</span>}
     </span>
   )
-  if ((isRunning ? steps : entries).length === 0) return line
+  // Where a receipt tells how long it took, there is nothing left to say.
+  if ((isRunning ? steps : entries).length === 0) return isRunning || props.durationMs ? line : null
 
   return (
     <>

@@ -2,6 +2,7 @@ import { mayHaveRun, stepOutcome } from '../../../shared/daemon/step-outcome.ts'
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { formatElapsed } from '../../foundation/format/index.ts'
 import { describeItem } from './describe-item.ts'
+import { outcomeWord } from './outcome-mark.tsx'
 
 export const isWorkItem = ({ type }: ThreadItem): boolean =>
   type !== 'reasoning' && type !== 'userMessage' && type !== 'agentMessage'
@@ -30,14 +31,14 @@ export function finishedLine(turn: {
   hasThoughts: boolean
   thinkingMs?: number
   durationMs?: number
-  endedEarly: boolean
+  endedEarly?: 'failed' | 'interrupted'
 }): [lead: string, rest?: string] {
   const { steps, hasThoughts, thinkingMs, durationMs = 0, endedEarly } = turn
   if (steps.length === 0 && hasThoughts) return [thinkingLabel(thinkingMs)]
-  const summary = summarizeSteps(steps, endedEarly)
-  if (durationMs <= 0) return [summary]
+  const summary = summarizeSteps(steps) || (endedEarly && outcomeWord(endedEarly))
+  if (durationMs <= 0) return [summary ?? 'Done']
   const worked = `Worked for ${formatElapsed(durationMs)}`
-  return steps.length > 0 || endedEarly ? [worked, summary] : [worked]
+  return summary ? [worked, summary] : [worked]
 }
 
 const COUNTED_AS = {
@@ -55,8 +56,8 @@ const COUNTED_AS = {
   other: ['step', 'steps'],
 }
 
-/** "2 searches, 1 page read, 3 files changed"; with nothing to count, how the turn ended. */
-function summarizeSteps(steps: readonly ThreadItem[], endedEarly: boolean): string {
+/** "2 searches, 1 page read, 3 files changed". */
+function summarizeSteps(steps: readonly ThreadItem[]): string {
   const rows = steps.filter(describeItem)
   const single = rows.filter(item => item.type !== 'subAgentActivity' && !isAppliedEdit(item))
   const kinds = [
@@ -68,7 +69,7 @@ function summarizeSteps(steps: readonly ThreadItem[], endedEarly: boolean): stri
     const count = kinds.filter(counted => counted === kind).length
     return count > 0 ? `${count} ${count === 1 ? one : several}` : []
   })
-  return parts.join(', ') || (endedEarly ? 'Stopped' : 'Done')
+  return parts.join(', ')
 }
 
 const isAppliedEdit = (item: ThreadItem): item is ItemOf<'fileChange'> =>

@@ -77,7 +77,12 @@ export function ApprovalCard({ approval, cwd, queued, replacesAnother }: Approva
         <ApprovalActionPreview ref={details.preview} action={action} />
       )}
       {destructive && confirmationPhrase && (
-        <Confirmation phrase={confirmationPhrase} typed={typed} onType={setTyped} />
+        <Confirmation
+          phrase={confirmationPhrase}
+          subject={action.kind === 'fileChange' ? 'deletion' : 'irreversible action'}
+          typed={typed}
+          onType={setTyped}
+        />
       )}
 
       <div className="flex flex-wrap items-center justify-end gap-2">
@@ -144,10 +149,13 @@ function Answer({ variant, ...props }: ButtonProps) {
 
 function Confirmation({
   phrase,
+  subject,
   typed,
   onType,
 }: {
   phrase: string
+  /** An edit that deletes can be undone. */
+  subject: string
   typed: string
   onType: (text: string) => void
 }) {
@@ -155,8 +163,7 @@ function Confirmation({
   return (
     <div className="flex flex-col gap-1.5">
       <label htmlFor={id} className="text-destructive text-ui">
-        Type <code className="select-text font-semibold text-xs">{phrase}</code> to confirm this irreversible
-        action.
+        Type <code className="select-text font-semibold text-xs">{phrase}</code> to confirm this {subject}.
       </label>
       <Input
         id={id}

@@ -18,8 +18,8 @@ export interface TurnView {
   reasoning: ItemOf<'reasoning'>[]
   checkpoints: ItemOf<'missionCheckpoint'>[]
   isRunning: boolean
-  /** It failed or was stopped. */
-  endedEarly: boolean
+  /** Why it ended before it was done, if it did. */
+  endedEarly?: 'failed' | 'interrupted'
   durationMs?: number
   /** How long the agent thought before it first acted. */
   thinkingMs?: number
@@ -57,7 +57,7 @@ export function deriveTurnView(
     reasoning,
     checkpoints: items.filter(item => item.type === 'missionCheckpoint'),
     isRunning,
-    endedEarly: turn?.status === 'failed' || turn?.status === 'interrupted',
+    endedEarly: turn?.status === 'failed' || turn?.status === 'interrupted' ? turn.status : undefined,
     durationMs: durationOf(work, turn, now),
     thinkingMs: thinkingTime(work, reasoning),
     isUsingBrowser: isRunning && isUsingBrowser(work, now),

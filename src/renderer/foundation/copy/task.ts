@@ -3,8 +3,8 @@ import { formatCount } from '../format/index.ts'
 
 export const conversation = {
   queuedLabel: 'Waiting to be sent',
-  queuedCount: (count: number) =>
-    `${formatCount(count, 'message')} waiting — ${count === 1 ? 'it runs' : 'they run'} next`,
+  queuedCount: (count: number, running: boolean) =>
+    `${formatCount(count, 'message')} waiting — ${count === 1 ? 'it runs' : 'they run'} ${running ? 'next' : 'once you go on'}`,
   queuedUntitled: 'A queued follow-up',
   defaultTitle: 'New task',
   loadError: (message: string) => `This task could not be opened: ${message}`,

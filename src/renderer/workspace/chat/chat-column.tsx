@@ -57,7 +57,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
           editing={chat.editing}
         />
         <div className="flex shrink-0 flex-col gap-3 px-6">
-          <QueuedFollowUps threadId={threadId} idle={stream.snapshot.status === 'idle'} />
+          <QueuedFollowUps threadId={threadId} status={stream.snapshot.status} />
           <Composer
             // A new composer takes the focus, as it should when an edit begins or ends.
             key={String(chat.editing)}

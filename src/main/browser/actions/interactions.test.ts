@@ -171,6 +171,20 @@ test('a click does what a person would see of it, and says what the page wanted 
   expect(await read()).toMatch(/Lyon hover menu/)
 })
 
+test('what takes its hint away while it is used remains what was approved', async () => {
+  const { agent, open, read, refs } = await startBrowser({
+    '/': `<form onsubmit="out.append('found ' + city.value); return false">
+        <input id=city placeholder=City onfocus="placeholder = ''" onblur="placeholder = 'City'"></form>
+      <button title=Next onmouseover="title = ''" onclick="out.append(', next')">›</button><p id=out></p>`,
+  })
+  await open('/')
+  const ref = await refs()
+  await agent({ kind: 'fill', target: ref('City'), value: 'Lyon' })
+  await agent({ kind: 'press', key: 'Enter', target: ref('City') })
+  await agent({ kind: 'click', target: ref('Next') })
+  expect(await read()).toContain('found Lyon, next')
+})
+
 test('a click that began a download says that no file was saved, and one that comes later is noted', async () => {
   const save = `const link = document.createElement('a'); link.download = 'a.csv'
     link.href = window.URL.createObjectURL(new Blob(['x'])); link.click()`

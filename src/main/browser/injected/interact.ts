@@ -11,10 +11,24 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   if (interaction === 'focus' && hasFocus(element)) return { ok: true }
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
   if (interaction === 'click') return click(element, target)
+  const restoreHints = hintsOf(element)
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
+  restoreHints()
   if (interaction !== 'focus') return enterText(element, text, interaction === 'type')
   // The key that follows goes wherever the focus is, and the person approved it for this element only.
   return hasFocus(element) ? { ok: true } : { ok: false, reason: 'not-focusable' }
+}
+
+/**
+ * Many pages take these away as soon as the element is pointed at or has the focus. Where it has no other name, it would
+ * pass for another one. Returns the function that puts them back.
+ */
+function hintsOf(element: Element): () => void {
+  const hints = ['title', 'placeholder'].map(name => [name, element.getAttribute(name)] as const)
+  return () => {
+    for (const [name, hint] of hints)
+      if (hint && !element.getAttribute(name)) element.setAttribute(name, hint)
+  }
 }
 
 /** Sends what a pointer sends before a click: many menus open on the press, and some on the hover. */
@@ -35,6 +49,7 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
   const mouse = (name: string, buttons: number) =>
     element.dispatchEvent(new MouseEvent(name, { ...look, buttons, detail: 1 }))
 
+  const restoreHints = hintsOf(element)
   for (const name of ['over', 'enter', 'move']) {
     pointer(`pointer${name}`, 0)
     mouse(`mouse${name}`, 0)
@@ -46,6 +61,7 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
   mouse('mouseup', 0)
   // Many lists take a choice on the press, and are gone before the click.
   if (!element.isConnected) return { ok: true }
+  restoreHints()
   // The page may have answered the press by making something else of the element than was approved.
   if (locate(target) !== element) return { ok: false, reason: 'stale' }
   if (element instanceof HTMLElement) element.click()

@@ -1,3 +1,4 @@
+import type { BrowserTarget } from '../../../shared/browser.ts'
 import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import { BrowserServiceError } from '../errors.ts'
 import { focusedElementScript, parseRawElements } from '../page-scripts.ts'
@@ -13,6 +14,8 @@ export interface BrowserMutationRequest {
   actor: 'agent'
   /** As it was given to `perform`. */
   action: BrowserMutation
+  /** The action's own or, for a key without one, what has the focus. */
+  target: BrowserTarget
   origin: string | null
   /** The element in words, for the approval card. */
   targetSummary: string
@@ -44,6 +47,7 @@ export async function approveMutation(
     tabId: tab.id,
     actor: 'agent',
     action,
+    target,
     origin: browserOrigin(url),
     targetSummary: description,
     allowTaskGrant: !isConsequential(action, consequential),

@@ -308,6 +308,17 @@ test('a key without a target is for what has the focus when the person is asked'
   ])
 })
 
+test('an approval that is given later for a key without a target is for that page only', async () => {
+  const { agent, open, authorize } = await startBrowser({ '/': '<button autofocus>Continue</button>' })
+  authorize.mockResolvedValue('hold')
+  const press = () => agent({ kind: 'press', key: 'Enter' }).catch(() => authorize.mock.lastCall?.[0].target)
+  await open('/')
+  const asked = await press()
+  expect(await press()).toEqual(asked)
+  await open('/')
+  expect(await press()).not.toEqual(asked)
+})
+
 test('what the agent has asked for is dropped when its turn ends, and the person’s action is not', async () => {
   const { service, agent, person, open, refs, authorize } = await startBrowser({
     '/': '<input title=City onfocus="for (const end = Date.now() + 2000; Date.now() < end; );">',

@@ -22,6 +22,7 @@ function gateThatHears(decision: string, status: ThreadStatus) {
       tabId: 'tab',
       actor: 'agent',
       action,
+      target: { ref: 'el_1' },
       origin: null,
       targetSummary: 'input — City',
       allowTaskGrant: true,
@@ -48,7 +49,8 @@ test('the card shows exactly the action that is asked about, also while an earli
     expect.objectContaining({
       callId: 'next',
       policyReason: 'Interact with unknown origin: press',
-      inputSummary: 'input — City\nExact action: {"kind":"press","key":"a","modifiers":["shift"]}',
+      inputSummary:
+        'input — City\nExact action: {"kind":"press","key":"a","target":{"ref":"el_1"},"modifiers":["shift"]}',
     }),
   )
 })

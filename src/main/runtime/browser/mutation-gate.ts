@@ -31,7 +31,7 @@ export class MutationGate {
   }
 
   readonly authorizeBrowserMutation = async (request: BrowserMutationRequest): Promise<boolean | 'hold'> => {
-    const { taskId: threadId, tabId, action, targetSummary, allowTaskGrant } = request
+    const { taskId: threadId, tabId, action, target, targetSummary, allowTaskGrant } = request
     const call = this.#browserMutationCalls.get(action)
     if (!call) return false
     const origin = request.origin ?? UNKNOWN_ORIGIN
@@ -44,7 +44,7 @@ export class MutationGate {
       origin,
       tabId,
       allowTaskGrant,
-      inputSummary: `${targetSummary}\nExact action: ${JSON.stringify(action)}`,
+      inputSummary: `${targetSummary}\nExact action: ${JSON.stringify({ ...action, target })}`,
     })
     if (decision === 'hold') return 'hold'
     // An approval that comes after the turn was stopped is too late.

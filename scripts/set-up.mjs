@@ -132,9 +132,9 @@ function isUbuntu() {
 async function installPackages(isInstalled) {
   if (!isInstalled) {
     console.log('Installing packages ...')
-    // npm takes a half unpacked package for an installed one. It writes its record last, so where there is none,
-    // an installation was cut short.
-    if (!existsSync(record)) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
+    // npm takes a half unpacked package for an installed one. It writes its record last, so where there is none, or
+    // only a part of it, an installation was cut short.
+    if (!readRecord()) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
     rmSync(record, { force: true })
     // Not "npm ci": it would delete everything and install it again for one changed package.
     const install = ['install', '--no-save', '--no-audit', '--no-fund', '--ignore-scripts']
@@ -158,7 +158,7 @@ async function buildDatabase() {
   if (status === 0) return
   throw new Error(
     failure
-      ? `The database library could not be built. It takes a built copy from github.com, or else Node's headers from nodejs.org: see that this machine reaches one of them. All that was printed is in ${log}.`
+      ? `The database library could not be built. See that the disk has room, and that this machine reaches github.com, for a built copy, or else nodejs.org, for Node's headers. All that was printed is in ${log}.`
       : `The database library was built but cannot be loaded: ${stdout}`,
   )
 }
@@ -173,9 +173,17 @@ function trySandbox() {
 /** What npm has installed. */
 const record = join(root, 'node_modules/.package-lock.json')
 
+function readRecord() {
+  try {
+    return readPackages(record)
+  } catch {
+    return undefined // There is none, or npm was killed as it wrote it.
+  }
+}
+
 function packagesAreInstalled() {
-  if (!existsSync(record)) return false
-  const installed = readPackages(record)
+  const installed = readRecord()
+  if (!installed) return false
   return Object.entries(readPackages(join(root, 'package-lock.json'))).every(
     ([path, wanted]) => path === '' || wanted.optional || installed[path]?.version === wanted.version,
   )

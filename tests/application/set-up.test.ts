@@ -33,11 +33,12 @@ test('an interrupted installation ends at once, and the next one begins anew', a
   const bin = join(cwd, 'bin')
   mkdirSync(bin)
   for (const tool of ['make', 'g++', 'python3']) writeFileSync(join(bin, tool), '', { mode: 0o755 })
-  // The true one, too, first finishes its downloads.
+  // The true one, too, first finishes its downloads, and is killed at any point: here as it writes its record.
   const npm = `#!/bin/sh
 trap '' INT TERM HUP
 echo "npm $$ found: $(ls node_modules)"
 mkdir -p node_modules/half-unpacked
+printf '{"packages":' > node_modules/.package-lock.json
 while [ -d node_modules ]; do sleep 1; done`
   writeFileSync(join(bin, 'npm'), npm, { mode: 0o755 })
 

@@ -29,8 +29,9 @@ export function TurnFooter({ paused, endedNote, error, onContinue, onOpenSetting
             <CircleAlert className="mt-0.75 size-3.5" />
             <span className="wrap-anywhere select-text">{error.message}</span>
           </p>
-          {error.action === 'retry' && <Action label="Try again" onPress={onContinue} />}
           {error.action === 'open-settings' && <Action label="Open Settings" onPress={onOpenSettings} />}
+          {/* Also for who comes back from Settings. */}
+          {error.action !== 'none' && <Action label="Try again" onPress={onContinue} />}
         </div>
       )}
     </TurnFrame>

@@ -25,6 +25,9 @@ export function environmentOf(
   // Git fetches what a partial clone lacks, even while it only reads, by a program that the repository names. Our own
   // git may write to the person's repository, where that program could leave a hook.
   if (readOnly || program === 'git') environment.GIT_ALLOW_PROTOCOL = ''
+  // Else Linux's C library gives memory back to the system after each object that git compresses, and asks for it again:
+  // that was most of the time of a commit of 14,000 small files.
+  if (program === 'git') environment.MALLOC_TOP_PAD_ = `${1024 ** 2}`
   for (const name of ALLOWED_ENV_KEYS) {
     const value = own[name]
     if (value) environment[name] = value

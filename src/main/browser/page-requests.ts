@@ -33,7 +33,8 @@ export interface RawElement {
 }
 
 export type InteractionAnswer =
-  { ok: true } | { ok: false; reason: 'invalid-selector' | 'stale' | InteractionRefusal }
+  /** After a focus, the selector leads to where the element is now. */
+  { ok: true; selector?: string } | { ok: false; reason: 'invalid-selector' | 'stale' | InteractionRefusal }
 
 /** The agent reads these words. */
 export type InteractionRefusal =

@@ -2,7 +2,7 @@ import type { Page } from '../../../platform/contract.ts'
 import type { BrowserAction, BrowserActionResult, BrowserTarget } from '../../../shared/browser.ts'
 import { isRecord } from '../../../shared/is-record.ts'
 import { BrowserServiceError } from '../errors.ts'
-import type { Interaction } from '../page-requests.ts'
+import type { ElementLocator, Interaction } from '../page-requests.ts'
 import {
   interactionScript,
   parseRawElements,
@@ -83,13 +83,12 @@ export async function execute(
     case 'type':
       await interact(tab, action.kind, action.target, validateBrowserInput(action.value))
       break
-    case 'press':
-      if (action.target) await interact(tab, 'focus', action.target)
+    case 'press': {
+      const condition = action.target && stillFocused(await interact(tab, 'focus', action.target))
       assertActor()
-      await unlessRefused(page, () =>
-        page.press(validatePressKey(action.key), action.modifiers, stillFocused(tab, action.target)),
-      )
+      await unlessRefused(page, () => page.press(validatePressKey(action.key), action.modifiers, condition))
       break
+    }
 
     case 'tabList':
       return browser.describe()
@@ -118,26 +117,25 @@ function historyStep(page: Page, kind: 'back' | 'forward' | 'reload'): () => voi
 
 const whereIs = ({ id, page }: Tab) => ({ tabId: id, url: page.url, title: page.title })
 
+/** Returns how to find the element from now on. */
 async function interact(
   tab: Tab,
   interaction: Interaction,
   target: BrowserTarget,
   value?: string,
-): Promise<void> {
-  const script = interactionScript(interaction, tab.resolveTarget(target), value)
-  assertInteractionResult(await tab.page.run(script, { gesture: true }), tab, target)
-}
-
-/** Between the focus and the key, the page may move the focus or make way for another. */
-const stillFocused = (tab: Tab, target: BrowserTarget | undefined): string | undefined =>
-  target && waitProbeScript({ kind: 'element', target: tab.resolveTarget(target), state: 'focused' })
-
-function assertInteractionResult(answer: unknown, tab: Tab, target: BrowserTarget): void {
-  const { ok, reason = 'interaction-failed' } = isRecord(answer) ? answer : {}
-  if (ok === true) return
+): Promise<ElementLocator> {
+  const { selector, signature } = tab.resolveTarget(target)
+  const script = interactionScript(interaction, { selector, signature }, value)
+  const answer = await tab.page.run(script, { gesture: true })
+  const { ok, reason = 'interaction-failed', selector: found } = isRecord(answer) ? answer : {}
+  if (ok === true) return { selector: typeof found === 'string' ? found : selector, signature }
   if (reason === 'stale') throw tab.staleTarget(target)
   throw new BrowserServiceError('INTERACTION_FAILED', `Browser interaction failed: ${reason}.`)
 }
+
+/** Between the focus and the key, the page may move the focus or make way for another. */
+const stillFocused = (target: ElementLocator): string =>
+  waitProbeScript({ kind: 'element', target, state: 'focused' })
 
 async function screenshot(browser: TaskBrowser, tab: Tab): Promise<BrowserActionResult> {
   const picture = await browser.pane.capture(tab.view)

@@ -171,6 +171,24 @@ test('a click does what a person would see of it, and says what the page wanted 
   expect(await read()).toMatch(/Lyon hover menu/)
 })
 
+test('an element is found where it has moved to, and not the one that took its place', async () => {
+  const mail = (name: string) =>
+    `<li>${name}<button onclick="out.append('${name} gone ')">Delete</button></li>`
+  const { agent, open, read, refs, authorize, views } = await startBrowser({
+    '/': `<ul id=mails>${mail('Invoice')}</ul><input title=City onkeydown="out.append('typed')"><p id=out></p>`,
+  })
+  await open('/')
+  const ref = await refs()
+  authorize.mockImplementationOnce(async () => {
+    const above = `mails.insertAdjacentHTML('afterbegin', ${JSON.stringify(mail('New'))}); mails.before(document.createElement('input'))`
+    await inPage(views.all[0]?.page as Page, above)
+    return true
+  })
+  await agent({ kind: 'click', target: ref('Delete') })
+  await agent({ kind: 'press', key: 'Enter', target: ref('City') })
+  expect(await read()).toContain('Invoice gone typed')
+})
+
 test('what takes its hint away while it is used remains what was approved', async () => {
   const { agent, open, read, refs } = await startBrowser({
     '/': `<form onsubmit="out.append('found ' + city.value); return false">

@@ -13,7 +13,7 @@ const MAX_ANSWER_MS = 5000
  * an answer to "Are you sure?" while nobody looks, or a download. Returns the address that the page wanted a new window
  * for, if it did.
  */
-export async function unlessRefused(page: Page, work: () => Promise<void>): Promise<string | undefined> {
+export async function unlessRefused(page: Page, work: () => Promise<unknown>): Promise<string | undefined> {
   let declined: string | undefined
   let windowUrl: string | undefined
   let isDownload = false

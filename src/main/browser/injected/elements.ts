@@ -2,6 +2,7 @@ import type { ElementLocator, RawElement } from '../page-requests.ts'
 import { find, treeOf } from './components.ts'
 import { consequentialUses } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
+import { knownElement } from './known-elements.ts'
 
 /**
  * What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. The
@@ -72,7 +73,7 @@ export function locate({
 }: ElementLocator): Element | 'invalid-selector' | 'missing' | 'stale' {
   let element: Element | null
   try {
-    element = find(selector)
+    element = (signature !== null && knownElement(selector)) || find(selector)
   } catch {
     return 'invalid-selector'
   }

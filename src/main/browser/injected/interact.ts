@@ -1,5 +1,6 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
 import { hasFocus, isDisabled, locate } from './elements.ts'
+import { selectorOf } from './snapshot.ts'
 
 export function interact(interaction: Interaction, target: ElementLocator, text: string): InteractionAnswer {
   const element = locate(target)
@@ -8,7 +9,7 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   if (element instanceof HTMLInputElement && element.type === 'file')
     return { ok: false, reason: 'only-the-person-can-choose-a-file' }
   // A key that scrolls begins where the page is.
-  if (interaction === 'focus' && hasFocus(element)) return { ok: true }
+  if (interaction === 'focus' && hasFocus(element)) return { ok: true, selector: selectorOf(element) }
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
   if (interaction === 'click') return click(element, target)
   const restoreHints = hintsOf(element)
@@ -16,7 +17,9 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   restoreHints()
   if (interaction !== 'focus') return enterText(element, text, interaction === 'type')
   // The key that follows goes wherever the focus is, and the person approved it for this element only.
-  return hasFocus(element) ? { ok: true } : { ok: false, reason: 'not-focusable' }
+  return hasFocus(element)
+    ? { ok: true, selector: selectorOf(element) }
+    : { ok: false, reason: 'not-focusable' }
 }
 
 /**

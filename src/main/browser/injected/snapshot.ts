@@ -1,6 +1,7 @@
 import type { RawElement } from '../page-requests.ts'
 import { elementsIn, INTO_SHADOW, treeOf } from './components.ts'
 import { activeElement, describe, isVisible } from './elements.ts'
+import { forgetElements, rememberElement } from './known-elements.ts'
 
 const INTERACTIVE =
   'a[href], button, input, textarea, select, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
@@ -10,24 +11,29 @@ const MAX_ID_CHARS = 200
 
 /** The visible interactive elements, in document order. */
 export function snapshot(limit: number): RawElement[] {
+  forgetElements()
   const paths = new Map<Element, string>()
   const elements: RawElement[] = []
   for (const element of elementsIn(document)) {
     if (elements.length === limit) break
-    if (element.matches(INTERACTIVE) && isVisible(element))
-      elements.push({ selector: pathOf(element, paths), ...describe(element) })
+    if (element.matches(INTERACTIVE) && isVisible(element)) elements.push(rawElement(element, paths))
   }
   return elements
 }
 
 /** Where a key would go. */
 export function focusedElement(): RawElement {
-  const element = activeElement()
-  return { selector: pathOf(element, new Map()), ...describe(element) }
+  return rawElement(activeElement())
+}
+
+function rawElement(element: Element, paths?: Map<Element, string>): RawElement {
+  const selector = selectorOf(element, paths)
+  rememberElement(selector, element)
+  return { selector, ...describe(element) }
 }
 
 /** A selector that leads to the element from the nearest unique id, or from the body. Siblings share `known`. */
-function pathOf(element: Element, known: Map<Element, string>): string {
+export function selectorOf(element: Element, known = new Map<Element, string>()): string {
   const path = known.get(element) ?? newPath(element, known)
   known.set(element, path)
   return path
@@ -35,12 +41,12 @@ function pathOf(element: Element, known: Map<Element, string>): string {
 
 function newPath(element: Element, known: Map<Element, string>): string {
   const tree = treeOf(element)
-  const intoTree = tree instanceof ShadowRoot ? pathOf(tree.host, known) + INTO_SHADOW : ''
+  const intoTree = tree instanceof ShadowRoot ? selectorOf(tree.host, known) + INTO_SHADOW : ''
   const id = uniqueId(element, tree)
   if (id) return intoTree + id
   const parent = element.parentElement
   const step = `${CSS.escape(element.localName)}:nth-of-type(${positionOf(element)})`
-  if (parent && parent !== document.documentElement) return `${pathOf(parent, known)} > ${step}`
+  if (parent && parent !== document.documentElement) return `${selectorOf(parent, known)} > ${step}`
   return intoTree ? `${intoTree}:host > ${step}` : step
 }
 

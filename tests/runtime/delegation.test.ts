@@ -297,6 +297,21 @@ test('archiving stops a task with its specialists, and keeps what waits there un
   expect(specialist.stored()).toEqual(['Help', 'Help more', 'Done.', 'Go on', 'Done.'])
 })
 
+test('what the person writes while a task is being archived brings it back', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask()
+  const working = pause()
+  orvo.service.model([working.here], [say('Gone on.')])
+  await task.send('Work')
+  await working.reached
+  await Promise.all([
+    orvo.services.conversations.archive({ conversationId: task.id, archived: true }),
+    task.send('Do go on'),
+  ])
+  await task.idle()
+  expect([task.stored().at(-1), (await task.summary()).archived]).toEqual(['Gone on.', false])
+})
+
 test('a child works only in folders that the person has opened to a task', async () => {
   const { orvo, leader, tasks, create } = await startWithLeader()
   const { workspace } = orvo

@@ -56,8 +56,9 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
         [conversationId, ...descendantsOf(db, conversationId)].some(id =>
           threads.isBusy(threadForConversation(db, id)?.id ?? ''),
         )
-      if (archived) await sender.interrupt(conversationId, { archivedWith: conversationId })
+      // Before it is stopped, which takes a moment: what the person writes there meanwhile brings the task back.
       setConversationArchived(db, conversationId, archived)
+      if (archived) await sender.interrupt(conversationId, { archivedWith: conversationId })
       return { ...(await get(conversationId)), stopped }
     },
     exportMarkdown: async ({ conversationId }) => ({

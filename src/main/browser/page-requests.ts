@@ -30,6 +30,8 @@ export interface RawElement {
   disabled: boolean
   /** What the person has to approve each time: "click", the names of keys, and "character" for letters and digits. */
   consequential: string[]
+  /** What such a click is about, as far as the page tells; else empty. */
+  subject: string
 }
 
 export type InteractionAnswer =

@@ -185,6 +185,10 @@ test('an element is found where it has moved to, and not the one that took its p
     return true
   })
   await agent({ kind: 'click', target: ref('Delete') })
+  // The card tells which one.
+  expect(authorize).toHaveBeenLastCalledWith(
+    expect.objectContaining({ targetSummary: 'button — Delete — Invoice' }),
+  )
   await agent({ kind: 'press', key: 'Enter', target: ref('City') })
   expect(await read()).toContain('Invoice gone typed')
 })

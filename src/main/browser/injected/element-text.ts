@@ -2,6 +2,9 @@ import { renderedText, treeOf } from './components.ts'
 
 export const MAX_ATTRIBUTE_CHARS = 200
 
+/** Holds what may have been typed, or no text for a person. */
+const TYPED = 'select, textarea, [contenteditable], script, style'
+
 /** What stands beside a field: often all that tells one choice from another. */
 export function labelOf(element: Element): string {
   const ids = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/)
@@ -17,9 +20,27 @@ function wordsOf(label: Element): string {
   let words = ''
   while (texts.nextNode()) {
     const { parentElement, textContent } = texts.currentNode
-    if (!parentElement?.closest('select, textarea, [contenteditable], script, style')) words += textContent
+    if (!parentElement?.closest(TYPED)) words += textContent
   }
   return words
+}
+
+const ENTRY =
+  'li, tr, article, dialog, [role=listitem], [role=row], [role=article], [role=dialog], [role=alertdialog]'
+
+/** What a "Delete" or a "Buy" is for: the words of the list entry, table row or dialog around it. */
+export function subjectOf(button: Element): string {
+  const entry = button.parentElement?.closest(ENTRY)
+  if (!entry) return ''
+  const texts = document.createTreeWalker(entry, NodeFilter.SHOW_TEXT)
+  const words: string[] = []
+  while (texts.nextNode()) {
+    const { parentElement, textContent } = texts.currentNode
+    const isSeen =
+      parentElement?.checkVisibility() && !parentElement.closest(`button, [role=button], ${TYPED}`)
+    if (isSeen) words.push(textContent ?? '')
+  }
+  return clean(words.join(' '), MAX_ATTRIBUTE_CHARS)
 }
 
 /** What a person reads on a button that is an input. */

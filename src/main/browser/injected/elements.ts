@@ -1,7 +1,15 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
 import { find, treeOf } from './components.ts'
 import { consequentialUses } from './consequences.ts'
-import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
+import {
+  captionOf,
+  clean,
+  isWholePage,
+  labelOf,
+  MAX_ATTRIBUTE_CHARS,
+  subjectOf,
+  textOf,
+} from './element-text.ts'
 import { knownElement } from './known-elements.ts'
 
 /**
@@ -31,7 +39,8 @@ export function describe(element: Element): Omit<RawElement, 'selector'> {
     consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)
-  return { signature, tag, role, name, text, disabled: isDisabled(element), consequential }
+  const subject = consequential.includes('click') ? subjectOf(element) : ''
+  return { signature, tag, role, name, text, disabled: isDisabled(element), consequential, subject }
 }
 
 /** Tells a choice from a text, and in which form a date is wanted. */

@@ -226,6 +226,22 @@ test('after a crash of the daemon a Mission goes on, and a run that was cut shor
   expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'interrupted' }])
 })
 
+test('a turn that a crash cut short after its Mission has ended counts as the later of the two', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  orvo.service.model(...segment('complete'))
+  await task.send('Do it all')
+  await expect.poll(task.summary).toMatchObject({ status: 'idle', mission: { state: 'completed' } })
+  const working = pause()
+  orvo.service.model([working.here])
+  await task.send('Go on')
+  await working.reached
+  await orvo.killDaemon()
+  await expect.poll(task.summary).toMatchObject({ lastError: expect.stringContaining('before this turn') })
+  const { lastTurnEndedAt, mission: ended } = await task.summary()
+  expect(lastTurnEndedAt).toBeGreaterThan(ended?.endedAt ?? Infinity)
+})
+
 test('a Mission that is stopped while the daemon restarts does not go on with the next one', async () => {
   const orvo = await startRuntime()
   const task = await orvo.createTask({ mission })

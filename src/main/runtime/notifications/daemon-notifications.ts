@@ -109,6 +109,9 @@ export function bindNotifications(options: NotificationOptions): void {
     const { threadId, turnId, cause, willRetry } = ending
     const { message, action: errorAction } = providerErrorCopy(ending.failure, ending.message)
     threads.setLastError(threadId, cause ? null : message)
+    const conversationId = threads.conversationForThread(threadId)
+    // A turn that a crash cut short is not reported as completed.
+    attempt('turn.record_failed', () => conversationId && markTurnCompleted(db, conversationId), { threadId })
     streams.emit(threadId, {
       kind: 'turnError',
       turnId,

@@ -68,13 +68,17 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
       isLastTurn && view.isRunning && view.answer !== undefined && fileCount(deriveReceiptFacts(items)) > 0,
     followUps: isLastTurn && view.answer && !view.isRunning && !view.endedEarly ? followUpsFor(items) : [],
     endedNote: checkpoints.length > 0 ? undefined : note,
-    paused: isLastTurn && turn?.status === 'interrupted' && !turn.endCause,
+    paused: isLastTurn && isPaused(turn),
     error:
       turn?.status === 'failed' && turn.error
         ? { message: turn.error, action: turn.errorAction ?? 'retry' }
         : undefined,
   }
 }
+
+/** Whether it was stopped, and waits for no more than "Continue". */
+export const isPaused = (turn: DisplayTurn | undefined): boolean =>
+  turn?.status === 'interrupted' && !turn.endCause
 
 function receiptOf({ items, turn, mission, conversationId }: TurnFacts): ReceiptFacts | undefined {
   const facts = deriveReceiptFacts(items, turn)

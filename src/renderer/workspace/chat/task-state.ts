@@ -5,6 +5,7 @@ import { isMissionFinished } from '../../conversation/mission/mission-text.ts'
 import { deriveReceiptFacts, hasReceiptToShow } from '../../conversation/mission/receipt.ts'
 import type { ThreadStreamSnapshot } from '../../conversation/stream/thread-stream-store.ts'
 import type { TurnBucket } from '../../conversation/stream/turn-buckets.ts'
+import { isPaused } from '../../conversation/turn/turn-ending.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 
 /** A task's record. A page that was opened outside the application knows only the id. */
@@ -29,7 +30,8 @@ export function composerPlaceholder(
   { status, turns }: ThreadStreamSnapshot,
   mission: MissionSnapshot | null,
 ) {
-  if (mission?.state === 'needs_you') return COPY.mission.needsAnswer
+  // One that was archived waits for the person too, but has asked them nothing.
+  if (mission?.state === 'needs_you' && !isPaused(turns.at(-1))) return COPY.mission.needsAnswer
   if (mission?.state === 'running') return COPY.mission.guidance
   if (isWorking(status)) return COPY.conversation.composerPlaceholderStreaming
   return turns.length === 0

@@ -179,9 +179,9 @@ test('a start in a folder that is gone keeps the text and can be tried again', a
   mkdirSync(folder)
   await button(page, CHOOSE_FOLDER).click()
   await answerFileDialog(orvo, folder)
-  await button(page, CHOOSE_FOLDER).and(page.locator(':focus')).getByText('gone').waitFor()
+  await button(page, CHOOSE_FOLDER).getByText('gone').waitFor()
   rmSync(folder, { recursive: true })
-  await write(page, 'Count the loaves')
+  await page.keyboard.type('Count the loaves\n')
   await page.getByRole('alert').getByText(`The folder ${folder} does not exist.`).waitFor()
   expect(await fieldText()).toBe('Count the loaves')
 

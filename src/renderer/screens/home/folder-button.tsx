@@ -5,6 +5,7 @@ import { workspaceLabel } from '../../foundation/format/index.ts'
 import { Button } from '../../foundation/kit/buttons/button.tsx'
 import { IconTooltip } from '../../foundation/kit/popups/tooltip.tsx'
 import { mutatePath } from '../../foundation/link/index.ts'
+import { returnToMessageField } from '../../foundation/message-field.ts'
 
 interface FolderButtonProps {
   path: string | null
@@ -18,6 +19,8 @@ export function FolderButton({ path, disabled, onChosen, onError }: FolderButton
     mutationFn: () => mutatePath('system.chooseWorkspace'),
     onSuccess: folder => folder && onChosen(folder),
     onError: failure => onError(failure),
+    // A blank in the request that is typed next would press this button again.
+    onSettled: returnToMessageField,
   })
   const name = path ? workspaceLabel(path) : COPY.home.folder
   return (
@@ -27,8 +30,7 @@ export function FolderButton({ path, disabled, onChosen, onError }: FolderButton
         size="sm"
         aria-label={COPY.home.chooseFolder}
         disabled={disabled || dialog.isPending}
-        focusableWhenDisabled
-        className="max-w-40 aria-disabled:pointer-events-none aria-disabled:opacity-50"
+        className="max-w-40"
         onClick={() => dialog.mutate()}
       >
         <Folder />

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
 import type { NewConversation } from '../../../src/main/ipc/services.ts'
 import type { ReadyOrvo } from '../ready-orvo.ts'
 import { goTo } from './interface.ts'
@@ -43,7 +44,10 @@ export async function dropFiles(page: Page, files: string[]): Promise<void> {
 export async function answerFileDialog(orvo: ReadyOrvo, path: string): Promise<void> {
   const dialog = await orvo.pageAt('https://orvo/')
   const closed = dialog.waitForEvent('close')
-  await dialog.getByRole('textbox').fill(path)
+  const field = dialog.getByRole('textbox')
+  // The first folder, when it has been listed, would come before the path that is being filled in.
+  await expect.poll(() => field.inputValue()).not.toBe('')
+  await field.fill(path)
   // The dialog may be gone before the key is released.
   await dialog.keyboard.press('Enter').catch(() => {})
   await closed

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
-import { delay } from '../../../node/process-groups.ts'
 import { fault } from '../../fault.ts'
 import type { CdpSession } from '../cdp/cdp-connection.ts'
 import { fireAndForget } from '../cdp/fire-and-forget.ts'
@@ -191,7 +191,7 @@ export function createInternalPages(engine: Engine): InternalPages {
       const [front] = dialogs
       if (!front) return
       fireAndForget(raise(front))
-      await delay(RAISE_MS)
+      await sleep(RAISE_MS)
       if (!dialogs.includes(front) || !isCovered()) return
       front.lost = true
       closeWindow(front.targetId)

@@ -37,12 +37,15 @@ const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
   ['<form><input type=hidden name=_wpnonce><button>Apply</button></form>', 'click'],
   ['<a href="/post?action=trash&_wpnonce=8f3a">Trash</a>', 'click'],
   ['<button class=delete-button>✕</button>', 'click'],
+  ['<span role=link tabindex=0>Empty trash now</span>', 'click', 'Enter'],
+  ['<a role=link tabindex=0>Kaufen</a>', 'click'],
   ['<button aria-haspopup=dialog aria-expanded=false>Delete</button>', 'click'],
 ]
 
 const COVERED: typeof ASKED_EACH_TIME = [
   ['<button>Show more pictures</button>', 'click', 'Enter', 'Space'],
   ['<a href=/orders>Buy now, pay later: what to know</a>', 'click', 'Enter'],
+  ['<a role=link href=/buy>How to buy</a>', 'click'],
   ['<label><input type=checkbox> Delete</label>', 'click', 'Space'],
   ['<form method=post><input type=submit value="Next page"></form>', 'click'],
   ['<form method=post><button>2</button></form>', 'click'],

@@ -56,7 +56,6 @@ const CHOICE = [
     'article',
     'checkbox',
     'gridcell',
-    'link',
     'listitem',
     'option',
     'radio',

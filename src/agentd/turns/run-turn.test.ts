@@ -9,11 +9,16 @@ import { runTurn } from './run-turn.ts'
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }))
 afterEach(() => void vi.useRealTimers())
 
-const cases: [string, Partial<ExecutionConfig> & { awaitsPerson?: true }, object, string][] = [
-  ['task', {}, { status: 'failed', error: 'The turn stopped at its 10-minute safety limit.' }, 'error'],
+const mission = { spendCapMicroUsd: null, activeTimeLimitMs: 3_600_000 }
+const failed = { status: 'failed', error: 'The turn stopped at its 10-minute safety limit.' }
+
+type Given = Partial<ExecutionConfig> & { awaitsPerson?: true; missionHasEnded?: true }
+const cases: [string, Given, object, string][] = [
+  ['task', {}, failed, 'error'],
+  ['task that goes on after its mission', { mission, missionHasEnded: true }, failed, 'error'],
   [
     'mission',
-    { mission: { spendCapMicroUsd: null, activeTimeLimitMs: 3_600_000 } },
+    { mission },
     {
       status: 'interrupted',
       endCause: 'safety_limit',
@@ -33,7 +38,7 @@ const cases: [string, Partial<ExecutionConfig> & { awaitsPerson?: true }, object
   ],
 ]
 test.each(cases)('after ten minutes the turn of a %s is over', async (_, given, ending, status) => {
-  const { awaitsPerson = false, ...config } = given
+  const { awaitsPerson = false, missionHasEnded, ...config } = given
   const { state, turn, running, services } = aTurn(config)
   running.awaitsPerson = awaitsPerson
   const work = async ({ signal }: { signal: AbortSignal }) => {
@@ -43,7 +48,7 @@ test.each(cases)('after ten minutes the turn of a %s is over', async (_, given, 
     expect([running.acceptingSteer, signal.aborted]).toEqual([false, true])
     return EMPTY_USAGE
   }
-  await runTurn({ ...services, work }, { state, turn, input: [], context: {}, running })
+  await runTurn({ ...services, work }, { state, turn, input: [], context: {}, running, missionHasEnded })
   expect(state.turns.get(turn.id)).toMatchObject(ending)
   expect([state.thread.status, services.active.size]).toEqual([status, 0])
 })

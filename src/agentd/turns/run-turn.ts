@@ -41,7 +41,9 @@ export interface TurnServices {
   insistentStore: ThreadStore
 }
 
-export type RequestedTurn = Omit<TurnRun, 'signal' | 'timeLeft'>
+export interface RequestedTurn extends Omit<TurnRun, 'signal' | 'timeLeft'> {
+  missionHasEnded?: boolean
+}
 
 /** Runs a turn to its end. It never fails: what goes wrong is how the turn ends. */
 export async function runTurn(services: TurnServices, request: RequestedTurn): Promise<void> {
@@ -79,7 +81,7 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
     halted.signal.throwIfAborted()
     ending = { status: 'completed', usage }
   } catch (error) {
-    const isMission = state.config.mission !== undefined
+    const isMission = state.config.mission !== undefined && !request.missionHasEnded
     // Out of time while a card is open, the turn ends as held: the main process keeps the card, whose answer brings the
     // task back.
     const failure = timedOut && running.awaitsPerson ? new ApprovalEndedTurn('approval_held') : error

@@ -28,6 +28,14 @@ export interface TurnRequestOptions extends TurnServices {
 /** What a turn takes over from those before it. */
 type Past = Pick<TurnRecord, 'continues' | 'leftovers'>
 
+interface Beginning {
+  /** What the model reads of the message. */
+  input: MessagePart[]
+  past: Past
+  /** Of the request. Here only those count that both kinds have. */
+  params: unknown
+}
+
 export function turnRequests(
   options: TurnRequestOptions,
 ): Handlers<'turn/start' | 'turn/continue' | 'turn/steer' | 'turn/interrupt'> {
@@ -38,12 +46,12 @@ export function turnRequests(
     throw new RpcCallError(RpcError.TurnAlreadyRunning, 'A turn is already running on this thread.')
   }
 
-  /** `input` is what the model reads of the message. */
   function begin(
     state: ThreadState,
     message: UserMessageItem,
-    { input, context, past }: { input: MessagePart[]; context: unknown; past: Past },
+    { input, past, params }: Beginning,
   ): { turn: TurnRecord } {
+    const { additionalContext, missionHasEnded } = recordOf(params)
     const turn = recordTurn(options, state, message, past)
     const running: RunningTurn = {
       turnId: turn.id,
@@ -54,13 +62,20 @@ export function turnRequests(
       awaitsPerson: false,
     }
     active.set(state.thread.id, running)
-    running.done = runTurn(options, { state, turn, input, context: recordOf(context), running })
+    running.done = runTurn(options, {
+      state,
+      turn,
+      input,
+      context: recordOf(additionalContext),
+      running,
+      missionHasEnded: missionHasEnded === true,
+    })
     return { turn }
   }
 
   return {
     'turn/start'(params) {
-      const { threadId, input, clientMessageId, replaceFromTurnId, additionalContext } = recordOf(params)
+      const { threadId, input, clientMessageId, replaceFromTurnId } = recordOf(params)
       const state = store.requireThread(stringOf(threadId))
       const replaced = stringOf(replaceFromTurnId) ? latestTurn(state, replaceFromTurnId) : undefined
       // The person wrote a request once, however often it was continued.
@@ -71,11 +86,11 @@ export function turnRequests(
       assertIdle(state)
       const past = replaced ? { leftovers: rewindThread(store, state, discarded) } : {}
       const message = userMessage(uuidv7(), input, clientMessageId)
-      return begin(state, message, { input: message.parts, context: additionalContext, past })
+      return begin(state, message, { input: message.parts, past, params })
     },
 
     'turn/continue'(params) {
-      const { threadId, turnId, clientMessageId, additionalContext } = recordOf(params)
+      const { threadId, turnId, clientMessageId } = recordOf(params)
       const state = store.requireThread(stringOf(threadId))
       assertIdle(state)
       const previous = latestTurn(state, turnId)
@@ -91,7 +106,7 @@ export function turnRequests(
       const inHistory = new Set(read?.flatMap(id => filesIn(wordsOf(state, id))))
       // With its files in the history twice, a request could get too large to be sent.
       const input = message.parts.filter(part => !filesIn([part]).some(id => inHistory.has(id)))
-      return begin(state, message, { input, context: additionalContext, past })
+      return begin(state, message, { input, past, params })
     },
 
     'turn/steer'(params) {

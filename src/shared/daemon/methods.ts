@@ -49,6 +49,13 @@ export interface NewThread {
   executionConfig: ExecutionConfig
 }
 
+interface NewTurn extends Thread {
+  clientMessageId: string
+  additionalContext?: Record<string, string>
+  /** The thread was a Mission's. Nothing goes on by itself any more when the turn runs out of time. */
+  missionHasEnded?: boolean
+}
+
 /** Requests from the main process to the daemon: method, parameters, result. */
 export interface DaemonRequests {
   initialize: [
@@ -90,20 +97,9 @@ export interface DaemonRequests {
   'tool/dynamic/update': [Thread & { dynamicTools: string[] }, null]
   'policy/reload': [unknown, null]
   'fileChange/undo': [Thread & { changeSetId: string }, UndoResult]
-  'turn/start': [
-    Thread & {
-      input: MessagePart[]
-      clientMessageId: string
-      replaceFromTurnId?: string
-      additionalContext?: Record<string, string>
-    },
-    { turn: TurnRecord },
-  ]
+  'turn/start': [NewTurn & { input: MessagePart[]; replaceFromTurnId?: string }, { turn: TurnRecord }]
   /** Goes on with the request of the thread's latest turn: its words are sent again, and what was done for it stays. */
-  'turn/continue': [
-    Thread & { turnId: string; clientMessageId: string; additionalContext?: Record<string, string> },
-    { turn: TurnRecord },
-  ]
+  'turn/continue': [NewTurn & { turnId: string }, { turn: TurnRecord }]
   'turn/steer': [
     Thread & { expectedTurnId: string; clientMessageId: string; input: MessagePart[] },
     { accepted: boolean },

@@ -1,7 +1,13 @@
 import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
 import { isFromTask } from '../../../shared/tasks/message-parts.ts'
-import { listMessages, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
+import { isMissionTerminal } from '../../../shared/tasks/missions.ts'
+import {
+  listMessages,
+  missionRunForConversation,
+  renderRememberedFacts,
+  type ThreadRecord,
+} from '../../db/index.ts'
 import type { Continuation, OutgoingMessage } from '../../ipc/services.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import { attempt } from '../threads/logging.ts'
@@ -64,7 +70,9 @@ export class TurnStarter {
     const workspace = cwd === defaultWorkspace ? null : cwd
     const { clientMessageId } = request
     const additionalContext = turnContext(workspace, memories, isContinuation ? request.news : undefined)
-    const common = { threadId, clientMessageId, additionalContext }
+    const mission = missionRunForConversation(db, request.conversationId)
+    const missionHasEnded = mission && isMissionTerminal(mission.state)
+    const common = { threadId, clientMessageId, additionalContext, missionHasEnded }
     const { turn } = isContinuation
       ? await client.request('turn/continue', { ...common, turnId: request.turnId })
       : await client.request('turn/start', {

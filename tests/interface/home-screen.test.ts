@@ -210,7 +210,7 @@ test('files that are refused say why, and a first message that is refused goes b
     await button(page, `Remove ${name}`).waitFor()
   }
   await button(page, 'Send message').click()
-  await transcript(page).getByText('Not sent. Check your connection.').waitFor()
+  await transcript(page).getByText('Not sent.', { exact: true }).waitFor()
   expect(await alert()).toMatch(/That message could not be sent.*25 MiB per message/)
   await expect.poll(fieldText).toBe('Read these')
 

@@ -38,8 +38,8 @@ export function attachmentsOf(parts: readonly MessagePart[]): { name: string; to
 
 export const TASK_STOPPED = 'The task was stopped.'
 
-/** For these, advice about the connection would send the person the wrong way. */
-const OWN_CAUSES = [DISK_FULL, READ_ONLY, TASK_STOPPED]
+/** Short enough to stand below a message. The banner above the composer tells every cause but the last. */
+const SHORT_CAUSES = [DISK_FULL, READ_ONLY, TASK_STOPPED]
 
 export const notSentLine = (failure = ''): string =>
-  `Not sent. ${OWN_CAUSES.includes(failure) ? failure : 'Check your connection.'}`
+  SHORT_CAUSES.includes(failure) ? `Not sent. ${failure}` : 'Not sent.'

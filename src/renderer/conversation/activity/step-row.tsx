@@ -56,6 +56,8 @@ function ActivityStepRow({ item, active = false, isAnswered }: StepProps) {
   const Icon = ICONS[icon]
   const outcome = stepOutcome(item)
   const result = itemResult(item, isAnswered)
+  // With its line counts, an edit that was not made, or was undone, would pass for an applied one.
+  const lines = isBusy(outcome) || outcome === 'completed' ? delta : undefined
 
   return (
     <div
@@ -76,11 +78,11 @@ function ActivityStepRow({ item, active = false, isAnswered }: StepProps) {
           </span>
         )}
       </span>
-      {delta && <LineCounts {...delta} className="ml-auto" />}
+      {lines && <LineCounts {...lines} className="ml-auto" />}
       {result && (
         <span
           title={result}
-          className={cn('max-w-2/3 shrink-0 truncate font-mono text-2xs', !delta && 'ml-auto')}
+          className={cn('max-w-2/3 shrink-0 truncate font-mono text-2xs', !lines && 'ml-auto')}
         >
           {result}
         </span>

@@ -52,9 +52,11 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
   const receipt = isLastTurn && !view.isRunning ? receiptOf(facts) : undefined
   const staysOpen = isLastTurn && !receipt
   const checkpoints = staysOpen ? view.checkpoints : []
-  const isAnswered = turn?.endCause === 'approval_held' && !openQuestion
+  // A quit stops the turn, but its question stays, and the answer takes the task up again.
+  const endCause = isPaused(turn) && openQuestion ? 'approval_held' : turn?.endCause
+  const isAnswered = endCause === 'approval_held' && !openQuestion
   const isSilent = turn?.status === 'completed' && !view.answer && view.checkpoints.length === 0
-  const endedNote = turn?.endCause && !isAnswered ? ENDED_NOTES[turn.endCause] : undefined
+  const endedNote = endCause && !isAnswered ? ENDED_NOTES[endCause] : undefined
   const note = isSilent ? COPY.conversation.noAnswer : endedNote
 
   return {
@@ -68,7 +70,7 @@ export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
       isLastTurn && view.isRunning && view.answer !== undefined && fileCount(deriveReceiptFacts(items)) > 0,
     followUps: isLastTurn && view.answer && !view.isRunning && !view.endedEarly ? followUpsFor(items) : [],
     endedNote: checkpoints.length > 0 ? undefined : note,
-    paused: isLastTurn && isPaused(turn),
+    paused: isLastTurn && isPaused(turn) && !openQuestion,
     error:
       turn?.status === 'failed' && turn.error
         ? { message: turn.error, action: turn.errorAction ?? 'retry' }

@@ -126,6 +126,11 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
     { endedNote: 'Orvo ended here without an answer. Write "Go on" to get one.' },
   ],
   ['was stopped', { turn: turn({ status: 'interrupted', error: 'Stopped.' }) }, { paused: true }],
+  [
+    'was cut short by a quit, and its question waits',
+    { turn: turn({ status: 'interrupted' }), openQuestion: 'held' },
+    { endedNote: HELD_NOTE },
+  ],
   ['was stopped long ago', { turn: turn({ status: 'interrupted' }), isLastTurn: false }, {}],
   [
     'failed',

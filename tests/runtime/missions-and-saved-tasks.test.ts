@@ -226,6 +226,20 @@ test('after a crash of the daemon a Mission goes on, and a run that was cut shor
   expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'interrupted' }])
 })
 
+test('the model is told that nothing follows by itself on what is asked after its Mission', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  orvo.service.model(...segment('continue', ['the rest']), ...segment('complete'), [say('Done.')])
+  await task.send('Do it all')
+  await expect.poll(task.summary).toMatchObject({ status: 'idle', mission: { state: 'completed' } })
+  const isTold = () =>
+    JSON.stringify(orvo.service.asked.at(-1)).includes('The Mission of this task has ended')
+  expect(isTold()).toBe(false)
+  await task.send('And this')
+  await task.idle()
+  expect(isTold()).toBe(true)
+})
+
 test('a turn that a crash cut short after its Mission has ended counts as the later of the two', async () => {
   const orvo = await startRuntime()
   const task = await orvo.createTask({ mission })

@@ -6,6 +6,7 @@ const TRUSTED_CONTEXT_KEYS: readonly string[] = [
   'retry',
   'continuation',
   'undone',
+  'mission',
 ]
 
 function renderContextBlock(name: string, body: string, untrusted = false): string {

@@ -41,3 +41,7 @@ export const MISSION_INSTRUCTIONS = `This task is a Mission: bounded work with a
 /** Closes the last tool results that the model reads before its final step. */
 export const MISSION_CHECKPOINT_NUDGE =
   'Before you stop, call report_checkpoint once with an honest status and the work that remains.'
+
+/** Takes back the instructions above, which stay in the prompt, for whatever the person asks for afterwards. */
+export const MISSION_HAS_ENDED =
+  'The Mission of this task has ended, and its rules no longer hold. No further segment follows by itself: do what the person asks for as a whole, and do not call report_checkpoint.'

@@ -1,5 +1,4 @@
 import { addUsage, EMPTY_USAGE, type TokenUsage } from '../../shared/usage.ts'
-import type { ThreadState } from '../contracts.ts'
 import { renderAdditionalContext } from '../model/context-blocks.ts'
 import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { MISSION_CHECKPOINT_NUDGE } from '../tools/mission-checkpoint.ts'
@@ -52,7 +51,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
       const answer = await modelStep(services, run, web)
       usage = addUsage(usage, answer.usage)
       if (answer.isFinal) return usage
-      await runToolCalls(answer.toolUses, step === STEPS - 1 ? [lastWarning(state)] : [])
+      await runToolCalls(answer.toolUses, step === STEPS - 1 ? [lastWarning(run)] : [])
     }
 
     addFinishedItem(store, state, {
@@ -65,8 +64,9 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
   }
 }
 
-function lastWarning({ config }: ThreadState) {
+function lastWarning({ state, missionHasEnded }: TurnRun) {
   const text =
     'This turn is out of tool steps. Stop calling tools now and summarize what you did, what is verified, and what remains.'
-  return { type: 'text', text: config.mission ? `${text} ${MISSION_CHECKPOINT_NUDGE}` : text }
+  const isMission = state.config.mission && !missionHasEnded
+  return { type: 'text', text: isMission ? `${text} ${MISSION_CHECKPOINT_NUDGE}` : text }
 }

@@ -7,6 +7,7 @@ import type { TokenUsage } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import type { Members } from '../lenient-json.ts'
 import { endOpenItems } from '../threads/timeline.ts'
+import { MISSION_HAS_ENDED } from '../tools/mission-checkpoint.ts'
 import { AGENT_LOOP_LIMITS } from '../turn-limits.ts'
 import { continuationNote } from './continuation.ts'
 import { appendSteeringInput } from './provider-history.ts'
@@ -22,6 +23,8 @@ export interface TurnRun {
   /** What holds for this turn only, by name. */
   context: Members
   running: RunningTurn
+  /** The thread was a mission's, and no further turn follows by itself. */
+  missionHasEnded?: boolean
   /** Fires when the person stops the turn, and at its deadline. */
   signal: AbortSignal
   /** The milliseconds until the turn is ended. */
@@ -41,9 +44,7 @@ export interface TurnServices {
   insistentStore: ThreadStore
 }
 
-export interface RequestedTurn extends Omit<TurnRun, 'signal' | 'timeLeft'> {
-  missionHasEnded?: boolean
-}
+export type RequestedTurn = Omit<TurnRun, 'signal' | 'timeLeft'>
 
 /** Runs a turn to its end. It never fails: what goes wrong is how the turn ends. */
 export async function runTurn(services: TurnServices, request: RequestedTurn): Promise<void> {
@@ -75,6 +76,7 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
       ...request.context,
       ...(undone && { undone }),
       ...(retry && { retry }),
+      ...(request.missionHasEnded && { mission: MISSION_HAS_ENDED }),
       ...(continues.length > 0 && { continuation: continuationNote(state, continues) }),
     }
     const usage = await services.work({ ...request, context, signal: halted.signal, timeLeft: deadline.left })

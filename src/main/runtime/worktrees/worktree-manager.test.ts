@@ -297,6 +297,19 @@ test('a commit whose branch cannot be moved is not lost, nor does it keep the ne
   git(checkout, 'fsck', '--strict')
 })
 
+test('what a killed commit left in the repository is cleared away by the next', async () => {
+  const { checkout, fork, change } = await setUp()
+  const objects = join(checkout, '.git/objects')
+  const incoming = join(objects, 'orvo-incoming/pack')
+  mkdirSync(incoming, { recursive: true })
+  // Git never tidies up a pack that has such a file beside it.
+  for (const folder of [incoming, join(objects, 'pack')]) writeFileSync(join(folder, 'pack-1.keep'), '')
+  writeFileSync(join(incoming, 'tmp_pack_1'), 'half of one')
+  await change(await fork('child'), 'one', 'ONE')
+  const left = readdirSync(objects, { recursive: true, encoding: 'utf8' })
+  expect(left.filter(name => /incoming|keep|tmp/.test(name))).toEqual([])
+})
+
 test('what an earlier version left beside a worktree is mended before the worktree is removed', async () => {
   const { checkout, manager, fork } = await setUp()
   const child = await fork('child')

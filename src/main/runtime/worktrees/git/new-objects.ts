@@ -11,22 +11,29 @@ interface ObjectsApart {
  * The person's housekeeping deletes what no branch leads to, but not before `moveBranch` has ended.
  */
 export async function takeInObjects(
-  { shell }: GitSandbox,
+  { shell, scratch }: GitSandbox,
   { commonGitDir, folder }: ObjectsApart,
   moveBranch: () => Promise<void>,
 ): Promise<void> {
   const repository = quoted(commonGitDir)
   const apart = `GIT_OBJECT_DIRECTORY=${quoted(folder)}`
-  const { exitCode, stdout, stderr } = await shell.run(`(
-    export GIT_DIR=${repository} GIT_WORK_TREE=${repository}
-    ${apart} git cat-file --batch-all-objects --batch-check='%(objectname)' |
-    ${apart} git pack-objects -q --window=0 --stdout |
-    git index-pack --stdin --keep)`)
-  if (exitCode !== 0) throw new Error(`The repository could not take the new objects. ${stderr.trim()}`)
-  const [, pack] = /^keep\t(\w+)/.exec(stdout) ?? []
+  const names = quoted(join(scratch, 'object-names'))
+  // On a full disk git leaves half a pack behind, and the disk stays full. In a folder of its own it is found again, also by
+  // the next to come here after a kill.
+  const clear = `cd ${repository}/objects && {
+    for keep in orvo-incoming/pack/*.keep; do rm -f pack/"\${keep##*/}"; done
+    rm -rf orvo-incoming; }`
   try {
+    const { exitCode, stderr } = await shell.run(`(
+      export GIT_DIR=${repository} GIT_WORK_TREE=${repository}
+      ${clear} && mkdir -p pack orvo-incoming &&
+      ${apart} git cat-file --batch-all-objects --batch-check='%(objectname)' > ${names} &&
+      ${apart} git pack-objects -q --window=0 --stdout < ${names} |
+      GIT_OBJECT_DIRECTORY=orvo-incoming git index-pack --stdin --keep &&
+      cp orvo-incoming/pack/*.keep pack && mv -f orvo-incoming/pack/*.pack pack && mv -f orvo-incoming/pack/*.idx pack)`)
+    if (exitCode !== 0) throw new Error(`The repository could not take the new objects. ${stderr.trim()}`)
     await moveBranch()
   } finally {
-    if (pack) await shell.run(`rm -f ${quoted(join(commonGitDir, `objects/pack/pack-${pack}.keep`))}`)
+    await shell.run(`(${clear})`)
   }
 }

@@ -149,7 +149,7 @@ test('a version that has failed three times offers the way back', async () => {
   expect(JSON.parse(readFileSync(ledger, 'utf8'))).toMatchObject({ ...failing, badVersions: ['0.1.0'] })
 })
 
-test.each(['/nowhere/chromium', '/bin/false'])(
+test.each(['/nowhere/chromium', '/usr/bin/false'])(
   'a person whose web engine was %s is let in once they have one that starts',
   async ORVO_BROWSER => {
     const home = newHome()

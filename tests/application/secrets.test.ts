@@ -67,7 +67,10 @@ test('keys and sessions stay in their sealed files', async () => {
   service.answerOnce('GET /api/account', fails(500, session))
   await ask('mutation', 'account.refresh')
 
-  const running = execFileSync('ps', ['axeww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 1e8 })
+  const running = execFileSync('ps', ['axeww', '-o', 'pid=', '-o', 'command='], {
+    encoding: 'utf8',
+    maxBuffer: 1e8,
+  })
   const printed = orvo.printed()
   await orvo.quit()
   for (const secret of [...Object.values(KEYS), session]) {

@@ -390,7 +390,7 @@ test('denied programs are refused by name, by place and as a copy, before anythi
 
 /** The processes on this machine whose command line holds the text. */
 const alive = (text: string): string =>
-  spawnSync('ps', ['-eo', 'stat=,args='])
+  spawnSync('ps', ['-A', '-o', 'stat=', '-o', 'args='])
     .stdout.toString()
     .split('\n')
     .filter(line => line.includes(text) && !line.startsWith('Z'))

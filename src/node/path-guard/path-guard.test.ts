@@ -43,7 +43,7 @@ test('a path is judged by where the file system leads it', async () => {
   expect(await verdict('dangling')).toEqual([true, join(root, 'dangling')])
   expect(await verdict('out')).toEqual(['outside_readable_roots', join(folder, 'secret.txt')])
   expect(await verdict('..')).toEqual(['outside_readable_roots', folder])
-  expect(await verdict('/etc/hosts', 'write')).toEqual(['outside_writable_roots', '/etc/hosts'])
+  expect(await verdict('/usr/a', 'write')).toEqual(['outside_writable_roots', '/usr/a'])
   expect(await verdict('data/x', 'write')).toEqual(['read_denied', join(root, 'data/x')])
   expect(await guard.validate('a', '', 'read')).toMatchObject({ code: 'relative_without_cwd', path: 'a' })
   expect(await resolveExistingAncestor('/no-such-folder/a')).toBe('/no-such-folder/a')

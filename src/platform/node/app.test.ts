@@ -36,7 +36,8 @@ let runs = 0
 
 function run(entry: string, args: string[] = [], more: NodeJS.ProcessEnv = {}) {
   const lines = join(folder, `lines-${runs++}`)
-  const env = { ...process.env, XDG_CACHE_HOME: join(folder, 'cache'), LINES: lines, ENTRY: entry, ...more }
+  const places = { HOME: folder, XDG_CACHE_HOME: join(folder, 'cache') }
+  const env = { ...process.env, ...places, LINES: lines, ENTRY: entry, ...more }
   const child = spawn(process.execPath, [program, ...args], { env, stdio: ['ignore', 'pipe', 'inherit'] })
   started.push(child)
   const said = () => (existsSync(lines) ? readFileSync(lines, 'utf8').trim().split('\n') : [])

@@ -109,11 +109,11 @@ test('an end is told by one whole number, after the reason on standard error', a
       'stubborn',
       `import { parentPort as port } from './child.ts'
        process.on('SIGTERM', () => {})
-       port.post(JSON.stringify([process.title, process.env]))`,
+       port.post([process.title, process.env.ONLY, process.env.PATH].join())`,
     ),
   )
   stubborn.on('message', () => stubborn.kill())
-  expect(await reports(stubborn)).toEqual(['started', '["orvo-test",{"ONLY":"this"}]', 'ended 137'])
+  expect(await reports(stubborn)).toEqual(['started', 'orvo-test,this,', 'ended 137'])
 })
 
 test('the child ends when its parent was killed', async () => {

@@ -62,6 +62,6 @@ test('a script that hangs is killed, and a program that reads none of its input 
     kind: 'timeout',
   })
   const args = ['x'.repeat(1e6)]
-  await expect(runJxa({ script: '', args }, '/bin/false')).rejects.toMatchObject({ kind: 'failed' })
+  await expect(runJxa({ script: '', args }, '/usr/bin/false')).rejects.toMatchObject({ kind: 'failed' })
   await expect(runJxa({ script: '', args }, '/not/there')).rejects.toMatchObject({ kind: 'failed' })
 })

@@ -14,20 +14,22 @@ const hidden = { ORVO_E2E_WINDOW_MODE: 'hidden' }
 test('what keeps the window from opening is told in a sentence of its own', async () => {
   const without = (env: Record<string, string>) => openWindow(startWeb({ env }), {})
   const { PATH = '', HOME = '' } = process.env
-  await expect(without({ HOME, PATH: '/nowhere', ...hidden })).rejects.toMatchObject({
+  const noEngine = {
     code: 'NO_ENGINE',
     message: expect.stringMatching(/^No Chromium or Chrome was found.* Install Google Chrome/),
-  })
-  await expect(without({ HOME, PATH, ORVO_BROWSER: '/nowhere/chromium', ...hidden })).rejects.toMatchObject({
-    code: 'NO_ENGINE',
-  })
-  await expect(without({ HOME, PATH, ORVO_BROWSER: '/bin/false', ...hidden })).rejects.toMatchObject({
+  }
+  await expect(without({ HOME, PATH, ORVO_BROWSER: '/nowhere/chromium', ...hidden })).rejects.toMatchObject(
+    noEngine,
+  )
+  await expect(without({ HOME, PATH, ORVO_BROWSER: '/usr/bin/false', ...hidden })).rejects.toMatchObject({
     code: 'NO_ENGINE',
     message: 'The web engine did not start (code 1).',
   })
-  const unwritable = startWebOn(`TMPDIR=/nowhere exec '${ENGINE}' "$@"`)
-  await expect(openWindow(unwritable.web, {})).rejects.toThrow('cannot write to the temporary folder')
+  // A Mac needs none of these variables to find its applications, its temporary folder and its display.
   if (process.platform === 'linux') {
+    await expect(without({ HOME, PATH: '/nowhere', ...hidden })).rejects.toMatchObject(noEngine)
+    const unwritable = startWebOn(`TMPDIR=/nowhere exec '${ENGINE}' "$@"`)
+    await expect(openWindow(unwritable.web, {})).rejects.toThrow('cannot write to the temporary folder')
     await expect(without({ HOME, PATH })).rejects.toMatchObject({
       code: 'NO_DISPLAY',
       message: 'There is no display to open a window on.',

@@ -35,7 +35,8 @@ export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
   /(^|\/)\.git(\/|$)/i,
   // Beside folders named objects and refs, a file of this name makes their folder a repository.
   /(^|\/)HEAD$/i,
-  /(^|\/)(\.husky(\/.*)?|\.githooks(\/.*)?|\.pre-commit-config\.yaml)$/is,
+  /(^|\/)\.(husky|githooks)(\/|$)/i,
+  /(^|\/)\.pre-commit-config\.yaml$/i,
   /(^|\/)(Makefile|GNUmakefile|CMakeLists\.txt|build\.gradle[^/]*|pom\.xml|Rakefile|justfile|Taskfile\.ya?ml)$/i,
   /(^|\/)package\.json$/i,
   /(^|\/)(pyproject\.toml|setup\.py|setup\.cfg|Cargo\.toml)$/i,

@@ -8,7 +8,8 @@ test('a snapshot lists what can be seen and used, and never what a field holds',
   const { agent, person, open } = await startBrowser({
     '/': `<a href=/x>  Go \n on </a><a>No address</a><button hidden>Hidden</button><p tabindex=-1>Skipped</p>
       <button aria-label=Close disabled>x</button><input type=password placeholder=Password value=secret>
-      <textarea name=note>secret</textarea><div role=group><textarea>secret</textarea></div>`,
+      <textarea name=note>secret</textarea><div role=group><textarea>secret</textarea></div>
+      <form role=search><input name=matches></form>`,
   })
   await open('/')
   await person({ kind: 'type', target: { selector: 'input' }, value: 'secret' })
@@ -20,6 +21,8 @@ test('a snapshot lists what can be seen and used, and never what a field holds',
     ['textarea', 'note', '', false],
     ['div', '', '', false],
     ['textarea', '', '', false],
+    ['form', '', '', false],
+    ['input', 'matches', '', false],
   ])
   expect((await agent({ kind: 'snapshot', maxElements: 2 })).elements).toHaveLength(2)
   expect(await agent({ kind: 'read', maxChars: 2 })).toMatchObject({ text: 'Go', truncated: true })

@@ -15,6 +15,10 @@ export function* elementsIn(root: Document | ShadowRoot): Generator<Element> {
   }
 }
 
+/** For what may be a form: a field named "matches" takes the place of its method. */
+export const matches = (element: Element, selector: string): boolean =>
+  Element.prototype.matches.call(element, selector)
+
 export const treeOf = (element: Element) => element.getRootNode() as Document | ShadowRoot
 
 /** Throws for what is no selector. */

@@ -4,7 +4,7 @@
  * page. Links are mostly no such thing: their addresses can be opened without approval anyway.
  */
 import { isCommand, isListing, isMessage, isSearch } from './command-words.ts'
-import { treeOf } from './components.ts'
+import { matches, treeOf } from './components.ts'
 import { captionOf, clean, isEditor, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 
 /** "click", the names of keys, and "character" for all that are letters or digits. */
@@ -16,7 +16,7 @@ export function consequentialUses(element: Element): string[] {
   if (isField(element) && sendsByEnter(element)) uses.push('Enter')
   // In a list of mails or files, these delete what is selected. A letter may be a shortcut for that, or for more.
   if (!takesText(element)) uses.push('Delete', 'Backspace')
-  if (!takesText(element) && !element.matches('select')) uses.push('character')
+  if (!takesText(element) && !matches(element, 'select')) uses.push('character')
   return uses
 }
 
@@ -24,16 +24,16 @@ export function consequentialUses(element: Element): string[] {
 const hidesFocus = (element: Element): boolean =>
   element instanceof HTMLIFrameElement || (element.localName.includes('-') && !element.shadowRoot)
 
-const isField = (element: Element): boolean => element.matches(FIELD) || isEditor(element)
+const isField = (element: Element): boolean => matches(element, FIELD) || isEditor(element)
 
 const takesText = (element: Element): boolean =>
   isField(element) &&
-  !element.matches('[type=checkbox], [type=radio], [type=range], [type=color], [type=file]')
+  !matches(element, '[type=checkbox], [type=radio], [type=range], [type=color], [type=file]')
 
 /** In a field, Enter presses the first button of the form; in the larger ones of a chat it sends the message. */
 function sendsByEnter(field: Element): boolean {
   const names = namesOf(field)
-  const searches = field.matches('[type=search], [role=searchbox], [role=combobox]') || names.some(isSearch)
+  const searches = matches(field, '[type=search], [role=searchbox], [role=combobox]') || names.some(isSearch)
   if (!(field instanceof HTMLInputElement)) return !searches
   if (!searches && names.some(isMessage)) return true
   const button = field.form && controlsOf(field.form).find(isSubmitButton)
@@ -86,7 +86,7 @@ function pressedBy(element: Element): Element[] {
   let at: Element | undefined = element
   while (at) {
     if (at instanceof HTMLLabelElement) pressed.push(at.control)
-    else if (at === element || at.matches(BUTTON)) pressed.push(at)
+    else if (at === element || matches(at, BUTTON)) pressed.push(at)
     at = at.assignedSlot ?? at.parentElement ?? (treeOf(at) as ShadowRoot).host
   }
   return pressed.filter(button => button !== null)
@@ -96,7 +96,7 @@ function isConsequentialButton(button: Element, searches: boolean): boolean {
   const names = namesOf(button)
   const form = submittedBy(button)
   if (form && isConsequentialForm(form, button, searches || names.some(isListing))) return true
-  if (button.matches(CHOICE) || button.matches(`a[href]:not(${NO_LINK})`)) return false
+  if (matches(button, CHOICE) || matches(button, `a[href]:not(${NO_LINK})`)) return false
   return names.some(isCommand) || (!names.some(name => /\p{L}/u.test(name)) && isIconOfCommand(button))
 }
 
@@ -106,7 +106,7 @@ function submittedBy(button: Element): HTMLFormElement | null {
   if (button instanceof HTMLButtonElement || button instanceof HTMLInputElement)
     return ['submit', 'image'].includes(button.type) ? button.form : null
   // A web component that plays a submit button.
-  return button.matches('[type=submit]') ? button.closest('form') : null
+  return matches(button, '[type=submit]') ? button.closest('form') : null
 }
 
 /** It changes something, and is more than a search or the number of a page, or it holds what one pays with. */
@@ -114,7 +114,7 @@ function isConsequentialForm(form: HTMLFormElement, button: Element | null, sear
   const method = button?.getAttribute('formmethod') ?? form.getAttribute('method')
   const controls = controlsOf(form)
   const changes =
-    method?.toLowerCase() === 'post' || controls.some(control => control.matches(holdingSecret('name')))
+    method?.toLowerCase() === 'post' || controls.some(control => matches(control, holdingSecret('name')))
   return (changes && !searches) || controls.some(isForPayment)
 }
 

@@ -1,4 +1,4 @@
-import { renderedText, treeOf } from './components.ts'
+import { matches, renderedText, treeOf } from './components.ts'
 
 export const MAX_ATTRIBUTE_CHARS = 200
 
@@ -30,7 +30,7 @@ const ENTRY =
 
 /** What a "Delete" or a "Buy" is for: the words of the list entry, table row or dialog around it. */
 export function subjectOf(button: Element): string {
-  const entry = button.parentElement?.closest(ENTRY)
+  const entry = button.closest(ENTRY)
   if (!entry) return ''
   const texts = document.createTreeWalker(entry, NodeFilter.SHOW_TEXT)
   const words: string[] = []
@@ -80,4 +80,4 @@ export const isEditor = (element: Element): boolean =>
   element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable
 
 /** Has the focus when nothing else does. */
-export const isWholePage = (element: Element): boolean => element.matches('html, body')
+export const isWholePage = (element: Element): boolean => matches(element, 'html, body')

@@ -1,5 +1,5 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
-import { find, treeOf } from './components.ts'
+import { find, matches, treeOf } from './components.ts'
 import { consequentialUses } from './consequences.ts'
 import {
   captionOf,
@@ -67,7 +67,7 @@ export function activeElement(): Element {
 
 /** Also by its fieldset. */
 export const isDisabled = (element: Element): boolean =>
-  element.matches(':disabled') || element.getAttribute('aria-disabled') === 'true'
+  matches(element, ':disabled') || element.getAttribute('aria-disabled') === 'true'
 
 export function isVisible(element: Element): boolean {
   // An element with `display: none` has no box either.

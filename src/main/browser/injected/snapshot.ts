@@ -1,5 +1,5 @@
 import type { RawElement } from '../page-requests.ts'
-import { elementsIn, INTO_SHADOW, treeOf } from './components.ts'
+import { elementsIn, INTO_SHADOW, matches, treeOf } from './components.ts'
 import { activeElement, describe, isVisible } from './elements.ts'
 import { forgetElements, rememberElement } from './known-elements.ts'
 
@@ -16,7 +16,7 @@ export function snapshot(limit: number): RawElement[] {
   const elements: RawElement[] = []
   for (const element of elementsIn(document)) {
     if (elements.length === limit) break
-    if (element.matches(INTERACTIVE) && isVisible(element)) elements.push(rawElement(element, paths))
+    if (matches(element, INTERACTIVE) && isVisible(element)) elements.push(rawElement(element, paths))
   }
   return elements
 }

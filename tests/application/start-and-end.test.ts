@@ -114,7 +114,7 @@ test('a quit during a purge waits until all is deleted, and is then obeyed', asy
   await expect.poll(orvo.printed).toContain('purge.began')
   expect(await orvo.quit()).toBe(0)
   expect(readdirSync(orvo.root)).toEqual([])
-  expect(execFileSync('ps', ['-A', '-o', 'command='], { encoding: 'utf8' })).not.toContain(home)
+  expect(execFileSync('ps', ['-Aww', '-o', 'command='], { encoding: 'utf8' })).not.toContain(home)
 })
 
 test('a daemon and a web engine that hang cannot keep the application from ending', async () => {

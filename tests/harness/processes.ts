@@ -9,7 +9,8 @@ interface Process {
 function runningProcesses(): Process[] {
   // An option for each: by POSIX a column's heading, which "=" begins, goes on to the end of its option, past commas.
   const columns = ['pid=', 'ppid=', 'stat=', 'command='].flatMap(column => ['-o', column])
-  const table = execFileSync('ps', ['-A', ...columns], { encoding: 'utf8' })
+  // Without "ww" a Mac cuts each line off at the width of the terminal.
+  const table = execFileSync('ps', ['-Aww', ...columns], { encoding: 'utf8' })
   return table.split('\n').flatMap((line): Process[] => {
     const [, pid, parent, state, command] = /^\s*(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? []
     // Some containers never clear away the dead.

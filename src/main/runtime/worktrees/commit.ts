@@ -1,7 +1,7 @@
 import { BRAND } from '../../../shared/brand.ts'
 import { headOf } from './git/repository.ts'
 import { type Git, type GitSetting, gitLines, gitValue } from './git/run-git.ts'
-import { statusOf } from './git/working-state.ts'
+import { stageEverything, statusOf } from './git/working-state.ts'
 
 const MAX_MESSAGE_LENGTH = 20_000
 /** How git lists a nested repository that was just staged. */
@@ -26,7 +26,7 @@ export async function commitEverything(
   }
   if ((await statusOf(git)).length === 0) return { kind: 'no_changes', head: await headOf(git) }
 
-  await git(['add', '--all'])
+  await stageEverything(git)
   const staged = await gitLines(git, ['diff', '--cached', '--raw', 'HEAD', '--'])
   if (staged.some(entry => entry.startsWith(NEW_GITLINK)))
     throw new Error(

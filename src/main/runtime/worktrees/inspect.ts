@@ -1,8 +1,10 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { copyIndex } from './git/folder-apart.ts'
+import type { Worktree } from './git/git-reach.ts'
 import { headOf, isObjectId } from './git/repository.ts'
-import { type Git, gitLines, gitValue, objectsApart } from './git/run-git.ts'
-import { type GitStatusEntry, statusOf } from './git/working-state.ts'
+import { type Git, type GitSandbox, gitLines, gitValue, objectsApart, runSteps } from './git/run-git.ts'
+import { type GitStatusEntry, stageEverything, statusOf } from './git/working-state.ts'
 import type { WorktreeReceipt } from './receipts.ts'
 
 export interface WorktreeCommit {
@@ -28,15 +30,15 @@ export interface WorktreeInspection {
 /** Changes nothing in the worktree, so it may run while a task still works there. */
 export async function inspectWorktree(
   git: Git,
-  { baseCommit, branch, commonGitDir }: WorktreeReceipt,
-  scratchFolder: string,
+  sandbox: GitSandbox,
+  { baseCommit, branch, gitDir, commonGitDir }: WorktreeReceipt & Worktree,
 ): Promise<WorktreeInspection> {
   const head = await headOf(git)
   const [status, commits, committedDiff, reviewedDiff] = await Promise.all([
     statusOf(git),
     listCommits(git, baseCommit, head),
     diff(git, baseCommit, head),
-    diffOfFiles(git, head, { commonGitDir, scratchFolder }),
+    diffOfFiles(git, sandbox, { head, gitDir, commonGitDir }),
   ])
   return {
     clean: status.length === 0,
@@ -73,14 +75,14 @@ async function diff(git: Git, from: string, to: string, env = {}): Promise<strin
  */
 async function diffOfFiles(
   git: Git,
-  head: string,
-  { commonGitDir, scratchFolder }: { commonGitDir: string; scratchFolder: string },
+  sandbox: GitSandbox,
+  { head, gitDir, commonGitDir }: { head: string; gitDir: string; commonGitDir: string },
 ): Promise<string> {
-  const objects = join(scratchFolder, 'review-objects')
-  const env = { GIT_INDEX_FILE: join(scratchFolder, 'review-index'), ...objectsApart(objects, commonGitDir) }
+  const [objects, index] = [join(sandbox.scratch, 'review-objects'), join(sandbox.scratch, 'review-index')]
+  const env = { GIT_INDEX_FILE: index, ...objectsApart(objects, commonGitDir) }
   await mkdir(objects)
-  await git(['read-tree', head], { env })
-  await git(['add', '--all', '--', '.'], { env })
+  await runSteps(sandbox, [copyIndex(join(gitDir, 'index'), index)])
+  await stageEverything(git, env)
   const tree = await gitValue(git, ['write-tree'], { env })
   if (!isObjectId(tree)) throw new Error('Git did not produce a valid review tree.')
   return diff(git, head, tree, env)

@@ -128,6 +128,23 @@ test('two children that are integrated in the same moment both land', async () =
   expect(textIn(integration.path)).toBe('ONE\ntwo\nthree\nfour\nFIVE\n')
 })
 
+test('a new file is committed also where only some folders are checked out', async () => {
+  const { manager, integration, fork } = await setUp(checkout => {
+    mkdirSync(join(checkout, 'left-out'))
+    writeFileSync(join(checkout, 'left-out/old.txt'), '')
+    git(checkout, 'add', '--all')
+    git(checkout, 'commit', '-m', 'Add a folder')
+    git(checkout, 'sparse-checkout', 'set', 'docs')
+  })
+  const child = await fork('child')
+  mkdirSync(join(child.path, 'left-out'))
+  writeFileSync(join(child.path, 'left-out/new.txt'), 'new\n')
+  expect((await manager.inspect(child)).reviewedDiff).toMatch(/^diff --git a\/left-out\/new.txt .*\+new\n$/s)
+  await manager.commit(child, 'Add a file')
+  await manager.integrate(integration, child)
+  expect(git(integration.path, 'ls-files')).toBe('a.txt\nleft-out/new.txt\nleft-out/old.txt')
+})
+
 test('a nested repository is not committed, and changes can be discarded', async () => {
   const { manager, fork } = await setUp()
   const child = await fork('child')

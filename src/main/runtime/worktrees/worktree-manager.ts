@@ -126,12 +126,15 @@ export class WorktreeManager {
     })
   }
 
-  inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
-    return this.#read(receipt, (git, { scratch }) => inspectWorktree(git, receipt, scratch))
+  async inspect(receipt: WorktreeReceipt): Promise<WorktreeInspection> {
+    const worktree = await this.#verify(receipt)
+    return readWorktree(worktree, (git, sandbox) =>
+      inspectWorktree(git, sandbox, { ...receipt, ...worktree }),
+    )
   }
 
-  status(receipt: WorktreeReceipt): Promise<GitStatusEntry[]> {
-    return this.#read(receipt, statusOf)
+  async status(receipt: WorktreeReceipt): Promise<GitStatusEntry[]> {
+    return readWorktree(await this.#verify(receipt), statusOf)
   }
 
   commit(receipt: WorktreeReceipt, message: string): Promise<WorktreeCommitResult> {
@@ -246,11 +249,6 @@ export class WorktreeManager {
       if (isNewBranch) await git(['update-ref', '-d', `refs/heads/${branch}`, baseCommit])
     }).catch(() => {}) // The first failure is the one to report.
     await removeEmptyParents(path, this.#ensureRoot())
-  }
-
-  /** Looks at a worktree that is still what its receipt says. */
-  async #read<T>(receipt: WorktreeReceipt, work: (git: Git, sandbox: GitSandbox) => Promise<T>): Promise<T> {
-    return readWorktree(await this.#verify(receipt), work)
   }
 
   /** Changes a worktree that is still what its receipt says. */

@@ -41,5 +41,5 @@ export function putIndexBack(repository: GitSandbox, apart: string, { gitDir }: 
 }
 
 /** With its time, by which git tells whether a file can have changed since. */
-const copyIndex = (from: string, to: string): string =>
+export const copyIndex = (from: string, to: string): string =>
   `cp ${quoted(from)} ${quoted(to)} && touch -r ${quoted(from)} ${quoted(to)}`

@@ -28,6 +28,10 @@ function parseStatus(porcelain: string): GitStatusEntry[] {
   return entries
 }
 
+/** Where only some folders are checked out, git would refuse new files in the others. */
+export const stageEverything = (git: Git, env?: Record<string, string>): Promise<unknown> =>
+  git(['add', '--all'], { env, settings: [['core.sparseCheckout', 'false']] })
+
 /** What git leaves in its folder while an operation is unfinished. */
 const OPERATION_MARKERS = {
   CHERRY_PICK_HEAD: 'cherry-pick',

@@ -16,21 +16,24 @@ export async function takeInObjects(
   moveBranch: () => Promise<void>,
 ): Promise<void> {
   const repository = quoted(commonGitDir)
+  const pack = quoted(join(commonGitDir, 'objects/pack'))
   const apart = `GIT_OBJECT_DIRECTORY=${quoted(folder)}`
   const names = quoted(join(scratch, 'object-names'))
   // On a full disk git leaves half a pack behind, and the disk stays full. In a folder of its own it is found again, also by
   // the next to come here after a kill.
-  const clear = `cd ${repository}/objects && {
-    for keep in orvo-incoming/pack/*.keep; do rm -f pack/"\${keep##*/}"; done
-    rm -rf orvo-incoming; }`
+  const incoming = quoted(join(commonGitDir, 'objects/orvo-incoming'))
+  const clear = `for keep in ${incoming}/pack/*.keep; do rm -f ${pack}/"\${keep##*/}"; done; rm -rf ${incoming}`
   try {
     const { exitCode, stderr } = await shell.run(`(
       export GIT_DIR=${repository} GIT_WORK_TREE=${repository}
-      ${clear} && mkdir -p pack orvo-incoming &&
+      ${clear}
+      mkdir -p ${pack} ${incoming} &&
       ${apart} git cat-file --batch-all-objects --batch-check='%(objectname)' > ${names} &&
       ${apart} git pack-objects -q --window=0 --stdout < ${names} |
-      GIT_OBJECT_DIRECTORY=orvo-incoming git index-pack --stdin --keep &&
-      cp orvo-incoming/pack/*.keep pack && mv -f orvo-incoming/pack/*.pack pack && mv -f orvo-incoming/pack/*.idx pack)`)
+      GIT_OBJECT_DIRECTORY=${incoming} git index-pack --stdin --keep &&
+      cp ${incoming}/pack/*.keep ${pack} &&
+      mv -f ${incoming}/pack/*.pack ${pack} &&
+      mv -f ${incoming}/pack/*.idx ${pack})`)
     if (exitCode !== 0) throw new Error(`The repository could not take the new objects. ${stderr.trim()}`)
     await moveBranch()
   } finally {

@@ -343,7 +343,7 @@ test('a mission that failed, and was finished at the second try, reads as finish
   await answer().getByText('All done.').waitFor()
   await page.getByRole('list', { name: 'Recent' }).getByText(title).waitFor()
   expect(await row.getByRole('img').count()).toBe(0)
-  expect(await page.getByText('Failed').count()).toBe(0)
+  expect(await page.getByRole('region', { name: 'Task receipt' }).count()).toBe(0)
 })
 
 test('a mission tells why it went on, and its receipt saves it to run again', async () => {

@@ -31,6 +31,11 @@ test.each([
   expect(sidebarRows(tasks, new Set(waits ? ['thread of a'] : []))).toMatchObject([{ group, status }])
 })
 
+test('a Mission whose first message was refused is not at work', () => {
+  const unbegun = task('a', { mission: { state: 'running', endedAt: null }, lastTurnEndedAt: null })
+  expect(sidebarRows([unbegun], new Set())).toMatchObject([{ group: 'ready', status: 'idle' }])
+})
+
 test('a turn that ended after its Mission did tells by itself how the task is', () => {
   const mission = { state: 'failed', endedAt: 4 } as const
   const rows = sidebarRows(

@@ -63,10 +63,14 @@ export function rowsFor(
     .filter((row, position) => group !== 'ready' || position < RECENT_LIMIT || row.id === openId)
 }
 
-/** Undefined once the task has gone on after its Mission's end: what came later then tells how the task is. */
+/**
+ * Undefined where only the thread tells how the task is: once it has gone on after its Mission's end, and before the
+ * Mission's first turn, which never comes if its message was refused.
+ */
 function missionState({ mission, status, lastTurnEndedAt }: Task): MissionState | undefined {
-  if (!mission || !isMissionTerminal(mission.state)) return mission?.state
-  const hasGoneOn = isWorking(status) || (lastTurnEndedAt ?? 0) > (mission.endedAt ?? Infinity)
+  if (!mission || lastTurnEndedAt === null) return undefined
+  if (!isMissionTerminal(mission.state)) return mission.state
+  const hasGoneOn = isWorking(status) || lastTurnEndedAt > (mission.endedAt ?? Infinity)
   return hasGoneOn ? undefined : mission.state
 }
 

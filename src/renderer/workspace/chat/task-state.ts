@@ -32,7 +32,7 @@ export function composerPlaceholder(
 ) {
   // One that was archived waits for the person too, but has asked them nothing.
   if (mission?.state === 'needs_you' && !isPaused(turns.at(-1))) return COPY.mission.needsAnswer
-  if (mission?.state === 'running') return COPY.mission.guidance
+  if (mission?.state === 'running' && turns.length > 0) return COPY.mission.guidance
   if (isWorking(status)) return COPY.conversation.composerPlaceholderStreaming
   return turns.length === 0
     ? COPY.conversation.composerPlaceholderNew

@@ -126,6 +126,10 @@ const DEFAULT_READ_DENY_SUBPATHS: readonly string[] = [
   // This application's own data.
   `~/.config/${BRAND.name}`,
   `~/Library/Application Support/${BRAND.name}`,
+  // Its key for secrets, and the profile in which its next dialog opens.
+  '~/.local/share/orvo',
+  '~/.cache/orvo',
+  '~/Library/Caches/com.orvo.desktop',
   // Whatever lies here is started at the next login.
   '~/Library/LaunchAgents',
   '/Library/LaunchAgents',

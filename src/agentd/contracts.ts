@@ -124,6 +124,8 @@ export interface ToolCall<Input> {
   signal: AbortSignal
   /** The milliseconds until the turn is ended. */
   timeLeft?: () => number
+  /** Whether the person has yet to answer what the call wants to do. */
+  awaitsPerson?: () => boolean
 }
 
 export interface ActionClassification {

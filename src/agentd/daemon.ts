@@ -98,7 +98,8 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
   host.onNotification('approval/waiting', params => {
     const { threadId, waiting } = recordOf(params)
     const running = active.get(stringOf(threadId))
-    if (running) running.awaitsPerson = waiting === true
+    // After a stop the cards are closed, and what they were about has not run.
+    if (running && !running.controller.signal.aborted) running.awaitsPerson = waiting === true
   })
   const undo: ChangeJournal['undo'] = (changeSetId, workspace) => journal.undo(changeSetId, workspace)
   const forget = async (threadId: string) => {

@@ -4,6 +4,7 @@ import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
 import { raw, startProvider } from '../../src/main/connectors/cloud/provider.fixture.ts'
 import { CONNECTOR_ORIGINS } from '../../src/shared/brand.ts'
+import type { ThreadItem } from '../../src/shared/daemon/thread-items.ts'
 import type { ApprovalResponse, PresentedApproval } from '../../src/shared/tasks/approvals.ts'
 import { HELD_EFFECT_RESULT } from '../../src/shared/tasks/held-effects.ts'
 import { standInWorld } from '../harness/outside-world.ts'
@@ -102,6 +103,14 @@ test('the agent reads a connected service at once, posts only what the person al
     ['slack:messages.send', 'allow_once', 'failed'],
   ])
   db.close()
+
+  service.model([post('Stopped')])
+  await orvo.send(task.id, 'And once more.')
+  await expect.poll(() => firstValue(orvo.page, 'approvals.pending')).toHaveLength(1)
+  await orvo.mutate('threads.interrupt', { conversationId: task.id })
+  await orvo.settled(task.id)
+  const { items } = await orvo.query<{ items: ThreadItem[] }>('threads.items', { threadId: task.threadId })
+  expect(items.findLast(({ type }) => type === 'dynamicToolCall')).toMatchObject({ decision: 'denied' })
 
   await orvo.quit()
   const files = readdirSync(orvo.root, { recursive: true, withFileTypes: true }).filter(entry =>

@@ -1,6 +1,5 @@
-import type { TurnRecord } from '../../shared/daemon/threads.ts'
 import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
-import type { Authorize, HostLink, ThreadState, ThreadStore, ToolResult, ToolUse } from '../contracts.ts'
+import type { Authorize, HostLink, ThreadStore, ToolCall, ToolResult, ToolUse } from '../contracts.ts'
 import type { ChangeJournal } from '../editing/change-journal.ts'
 import { patchTool } from '../editing/patch-tool.ts'
 import { hasWorkspaceTools } from './catalogue.ts'
@@ -22,13 +21,8 @@ export interface LocalToolServices {
 }
 
 /** One tool call as the model made it, in the turn that it belongs to. */
-export interface ToolUseInTurn {
-  state: ThreadState
-  turn: TurnRecord
+export interface ToolUseInTurn extends Omit<ToolCall<never>, 'callId' | 'input'> {
   use: ToolUse
-  signal: AbortSignal
-  /** The milliseconds until the turn is ended. */
-  timeLeft?: () => number
 }
 
 /**

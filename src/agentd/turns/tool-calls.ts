@@ -29,7 +29,7 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
         'This call was cut off because your answer had become too long, so it did not run. Do not repeat it as it is: do the work in several smaller calls.'
       return { success: false, text }
     }
-    return executeTool({ state, turn, use, signal, timeLeft })
+    return executeTool({ state, turn, use, signal, timeLeft, awaitsPerson: () => running.awaitsPerson })
   }
 
   /** `closing` ends the message with the results. */

@@ -66,6 +66,15 @@ test('arguments that the tool does not accept are not sent', async () => {
 })
 
 test.each([
+  [1000, 'denied'],
+  [0, 'held'],
+])('a call that is cut off with its card open, with %i ms left, is %s', async (left, decision) => {
+  const input = { action: 'click', ref: 'a' }
+  await call('browser', input, new Error('Aborted'), { awaitsPerson: () => true, timeLeft: () => left })
+  expect(thread.completed()).toMatchObject([{ status: 'interrupted', decision }])
+})
+
+test.each([
   [{ success: true, contentItems: [] }, true, 'Done.'],
   [{ success: false, contentItems: [] }, false, 'read_task did not succeed.'],
   [answer('No such task.', false), false, '"No such task."'],

@@ -118,11 +118,13 @@ export class MessageSender {
           { threadId },
         )
         model.proxy.cancelThread(threadId)
-        const reason = archivedWith ? 'This task was archived.' : 'The task was stopped.'
-        attempt('approval.close_failed', () => approvals.closeCards(threadId, reason), { threadId })
-        return link.client.connected
+        // Before the cards are closed: so the daemon knows that what they are about has not run.
+        const quiesced = link.client.connected
           ? link.client.request('turn/interrupt', { threadId })
           : { quiescedInMs: 0 }
+        const reason = archivedWith ? 'This task was archived.' : 'The task was stopped.'
+        attempt('approval.close_failed', () => approvals.closeCards(threadId, reason), { threadId })
+        return quiesced
       },
     )
   }

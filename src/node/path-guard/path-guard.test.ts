@@ -100,7 +100,8 @@ test('an empty root opens nothing, not the folder the daemon runs in', () => {
 test('what later runs as the person is told apart', () => {
   const runs = `.git/hooks/pre-commit .GIT/Hooks/x .git .git/config .git/config.worktree .git/modules/a/hooks/x
     .git/commondir .git/info/attributes .git/worktrees/b/config.worktree .husky/x .githooks/pre-commit .pre-commit-config.yaml Makefile makefile package.json
-    .vscode/tasks.json .vscode/settings.json .envrc a/conftest.py node_modules/.bin/x node_modules/a/index.js .github/workflows/ci.yml
+    .vscode/tasks.json .vscode/settings.json .envrc a/conftest.py node_modules/.bin/x node_modules/a/index.js .venv/bin/activate
+    venv/lib/python3.13/site-packages/a.py .github/workflows/ci.yml
     .zshrc .bash_aliases .bash_login .zlogin .config/fish/config.fish .config/fish/conf.d/a.fish .local/bin/ls
     .config/environment.d/a.conf .local/share/systemd/user/a.service Desktop/a.desktop store/HEAD
     .node_modules/a.js .node_libraries/a.js .nvm/nvm.sh node-v22/etc/npmrc

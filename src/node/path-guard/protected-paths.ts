@@ -47,7 +47,7 @@ export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
   /(^|\/)(sitecustomize|usercustomize)\.py$/i,
   // Node also finds packages in the folders above a program's own, and in two of the home folder, even those that the
   // program could do without.
-  /(^|\/)(\.?node_modules|\.node_libraries|(venv|\.venv)\/\.bin)(\/|$)/i,
+  /(^|\/)(\.?node_modules|\.node_libraries|\.?venv)(\/|$)/i,
   // Every shell reads what lies in the first. The second are npm's settings, which can name a program for `npm start`.
   /(^|\/)(\.nvm\/.*|etc\/npmrc)$/is,
   /(^|\/)\.(profile|bashrc|bash_(profile|login|logout|aliases|completion)|zshrc|zshenv|zprofile|zlogin|zlogout)$/i,

@@ -23,7 +23,7 @@ test('open, back, forward and reload answer with the page that they led to', asy
 
 test('a reload does not send a form once more', async () => {
   let orders = 0
-  const { agent, open, refs, read } = await startBrowser({
+  const { agent, open, refs, read, views } = await startBrowser({
     '/': '<form method=post action=/ordered><button>Buy</button></form>',
     '/ordered': ({ method }, response) => response.end(method === 'POST' ? `Order ${++orders}` : 'Orders'),
   })
@@ -34,7 +34,8 @@ test('a reload does not send a form once more', async () => {
   await agent({ kind: 'back' })
   await expect(agent({ kind: 'reload' })).rejects.toMatchObject(failure('FORM_SENT_AGAIN'))
   expect(await read()).toBe('Order 1')
-  await open('/ordered')
+  // As sites do that guard against this themselves.
+  await views.all[0]?.page.run("history.replaceState(null, '', location.href)")
   await agent({ kind: 'reload' })
   expect(await read()).toBe('Orders')
 })

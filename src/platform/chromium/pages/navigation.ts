@@ -74,8 +74,11 @@ export class Navigation {
       const url = (frame.unreachableUrl ?? frame.url) + (frame.urlFragment ?? '')
       if (frame.id === top) this.#arrive(url)
     })
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === top) this.#lastMove = this.#moveWithin(url)
+    session.on('Page.navigatedWithinDocument', ({ frameId, url, navigationType }) => {
+      if (frameId !== top) return
+      // From then on the engine asks for the address alone: many sites do this lest a reload sends a form again.
+      if (navigationType === 'historyApi') this.answersPost = false
+      this.#lastMove = this.#moveWithin(url)
     })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === top) void this.#stopped()

@@ -13,8 +13,8 @@ test.each([
     ['Owner: a', 'Repo: b', 'Title: Bug', 'Body: Long'],
   ],
   [
-    { description: 'Long', title: 'Fair', calendarId: 'c' },
-    ['Calendar id: c', 'Title: Fair', 'Description: Long'],
+    { description: 'Long', start: 'Mon', title: 'Fair', calendarId: 'c' },
+    ['Calendar id: c', 'Title: Fair', 'Start: Mon', 'Description: Long'],
   ],
   [
     { markdown: 'Long', title: 'Plan', parentPageId: 'p' },

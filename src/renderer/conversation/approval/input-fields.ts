@@ -10,11 +10,12 @@ const RECIPIENTS = ['to', 'cc', 'bcc', 'attendees', 'assigneeId']
 const WORK_PLACES = ['owner', 'repo', 'base', 'head', 'channel', 'threadTs', 'teamId', 'issueId']
 const FOLDERS = ['calendar', 'calendarId', 'list', 'parentPageId', 'pageId', 'parentId', 'fileId']
 const TITLES = ['subject', 'title', 'name']
+const TIMES = ['start', 'end', 'timeZone', 'due']
 /**
- * What decides whether a person agrees: who gets it, where it goes and what it is about. It comes first, wherever the
- * agent put it: a long text would push it out of sight.
+ * What decides whether a person agrees: who gets it, where it goes, what it is about and when that is. It comes first,
+ * wherever the agent put it: a long text would push it out of sight.
  */
-const FIRST = [...RECIPIENTS, ...WORK_PLACES, ...FOLDERS, ...TITLES]
+const FIRST = [...RECIPIENTS, ...WORK_PLACES, ...FOLDERS, ...TITLES, ...TIMES]
 
 type ActionWithInput = Extract<ParsedAction, { inputSummary: object }>
 

@@ -14,9 +14,10 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { resolveRepository } from './git/repository.ts'
+import { childPlace } from './layout.ts'
 import { type WorktreeReceipt, writePickNote } from './receipts.ts'
 import { git, makeRepository } from './repository.fixture.ts'
 import { WorktreeManager } from './worktree-manager.ts'
@@ -312,6 +313,16 @@ test('a commit whose branch cannot be moved is not lost, nor does it keep the ne
   expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
   git(checkout, 'gc', '--prune=now')
   git(checkout, 'fsck', '--strict')
+})
+
+test('a task gets its worktree also after git was killed while it made the branch', async () => {
+  const { checkout, root, fork } = await setUp()
+  const lock = join(checkout, '.git/refs/heads', `${childPlace(root, '../Owner', 'child').branch}.lock`)
+  mkdirSync(dirname(lock), { recursive: true })
+  writeFileSync(lock, '')
+  await expect(fork('child')).rejects.toThrow('cannot lock ref')
+  utimesSync(lock, 1, 1)
+  expect(textIn((await fork('child')).path)).toBe(LINES)
 })
 
 test('what a killed commit left in the repository is cleared away by the next', async () => {

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { dirname, isAbsolute } from 'node:path'
+import { dirname, isAbsolute, join } from 'node:path'
 import { removeTree } from '../../../node/remove-tree.ts'
 import { serialQueue } from '../../../node/serial-queue.ts'
 import { errMessage } from '../../../shared/err-message.ts'
@@ -13,6 +13,7 @@ import {
   readWorktree,
   type Worktree,
 } from './git/git-reach.ts'
+import { removeStaleLocks } from './git/mend-repository.ts'
 import {
   assertNothingBorrowed,
   branchTip,
@@ -197,8 +198,9 @@ export class WorktreeManager {
     receipt: WorktreeReceipt,
     forkedFrom: readonly Worktree[] = [],
   ): Promise<WorktreeReceipt> {
-    const { path, branch, baseCommit } = receipt
+    const { path, branch, baseCommit, commonGitDir } = receipt
     if (existsSync(path)) throw new Error(`There is already something at ${path}.`)
+    await removeStaleLocks(sandbox, [join(commonGitDir, 'refs/heads', branch)])
     const isNewBranch = !(await branchTip(git, branch))
     try {
       await git([

@@ -10,10 +10,10 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { makeFolderApart, putIndexBack, takeOutHeadAndIndex } from './folder-apart.ts'
-import { mendRepository } from './mend-repository.ts'
+import { mendRepository, removeStaleLocks } from './mend-repository.ts'
 import { takeInObjects } from './new-objects.ts'
 import { headOf, headOn, verifyBranch } from './repository.ts'
-import { type Git, type GitSandbox, objectsApart, quoted, withGit } from './run-git.ts'
+import { type Git, type GitSandbox, objectsApart, withGit } from './run-git.ts'
 
 export interface Worktree {
   path: string
@@ -108,9 +108,7 @@ async function moveBranch(
   { branch, gitDir, commonGitDir }: Worktree,
   { from, to }: { from: string; to: string },
 ): Promise<void> {
-  // A git that was killed leaves the files with which it locked these. No other holds one for as long as a minute.
-  const locks = [join(commonGitDir, 'refs/heads', branch), join(gitDir, 'HEAD')].map(file => `${file}.lock`)
-  await repository.shell.run(`find ${locks.map(quoted).join(' ')} -mmin +1 -delete`)
+  await removeStaleLocks(repository, [join(commonGitDir, 'refs/heads', branch), join(gitDir, 'HEAD')])
   // From the worktree's own folder, so that the log of its head tells it too.
   const git = gitOf(repository, { path: commonGitDir, gitDir })
   await git(['update-ref', '-m', 'commit', `refs/heads/${branch}`, to, from])

@@ -1,9 +1,10 @@
+import { type Stats, statSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { serialQueue } from '../../../../node/serial-queue.ts'
 import { takeInObjects } from './new-objects.ts'
 import { readSmallFile } from './repository.ts'
-import { quoted, runSteps, withGit } from './run-git.ts'
+import { type GitSandbox, quoted, runSteps, withGit } from './run-git.ts'
 
 const oneAtATime = serialQueue()
 
@@ -25,8 +26,21 @@ export const mendRepository = (commonGitDir: string): Promise<void> =>
     }
   })
 
+/**
+ * A git that is killed can leave the file by which it locked a reference, and then no other can change that one. None
+ * holds such a lock for as long as a minute.
+ */
+export async function removeStaleLocks(repository: GitSandbox, references: readonly string[]): Promise<void> {
+  const locks = references.map(file => `${file}.lock`)
+  const stale = locks.filter(lock => isOlderThanAMinute(statSync(lock, { throwIfNoEntry: false })))
+  if (stale.length > 0) await runSteps(repository, [`rm -f ${stale.map(quoted).join(' ')}`])
+}
+
+const isOlderThanAMinute = (file: Stats | undefined): boolean =>
+  file !== undefined && Date.now() - file.mtimeMs > 60_000
+
 /** Git gives a new worktree a head that leads nowhere, and a moment later the true one. */
 async function isUnfinished(gitDir: string): Promise<boolean> {
   const head = await readSmallFile(join(gitDir, 'HEAD'))
-  return /^0+\n?$/.test(head ?? '') && Date.now() - (await stat(gitDir)).mtimeMs > 60_000
+  return /^0+\n?$/.test(head ?? '') && isOlderThanAMinute(await stat(gitDir))
 }

@@ -48,7 +48,9 @@ export async function integrateChild(
   try {
     await git(['cherry-pick', '--no-edit', '--', ...sourceCommits], { settings })
   } catch (error) {
-    return undoPick(git, { onto: before, sourceCommits }, errMessage(error))
+    // From one commit to the next git tries to lock the repository's references, which it may only read here.
+    const failure = errMessage(error).replaceAll(/^error: Unable to create .*packed-refs\.lock.*\n/gm, '')
+    return undoPick(git, { onto: before, sourceCommits }, failure)
   }
   const head = await headOf(git)
   const range = `${before}..${head}`

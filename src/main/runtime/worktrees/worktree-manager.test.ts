@@ -96,6 +96,7 @@ test('a conflict in the second of two commits takes the first back too', async (
     kind: 'conflict',
     conflictedFiles: ['a.txt'],
     aborted: true,
+    message: expect.stringMatching(/^error: could not apply/),
   })
   expect(await manager.inspect(integration)).toEqual(before)
 })

@@ -44,7 +44,8 @@ export const data = {
   },
   purge: {
     title: `Delete all ${BRAND.shortName} data`,
-    description: `Removes everything on this Mac and closes your ${BRAND.shortName} account. This cannot be undone.`,
+    description: (hasAccount: boolean) =>
+      `Removes everything on this Mac${hasAccount ? ` and closes your ${BRAND.shortName} account` : ''}. This cannot be undone.`,
     action: 'Delete…',
     dialogTitle: `Delete all ${BRAND.shortName} data`,
     dialogBody: 'This removes, permanently:',

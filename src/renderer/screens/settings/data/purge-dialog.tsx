@@ -23,9 +23,11 @@ const TEXT = COPY.customize.sections.settings.data.purge
 /** Says what deleting everything removes, and does it once the person has typed the word. */
 export function PurgeDialog({
   open,
+  hasAccount,
   onOpenChange,
 }: {
   open: boolean
+  hasAccount: boolean
   onOpenChange: (open: boolean) => void
 }) {
   const fieldId = useId()
@@ -53,7 +55,7 @@ export function PurgeDialog({
         </DialogHeader>
         <ScrollBox className="-mx-5 flex flex-col gap-2 px-5 text-muted-foreground text-ui/4.5">
           <PurgeInventory />
-          <p>{TEXT.account}</p>
+          {hasAccount && <p>{TEXT.account}</p>}
           <p>{TEXT.keychain}</p>
         </ScrollBox>
         <div className="flex flex-col gap-1.5">

@@ -14,7 +14,7 @@ export function PurgeInventory() {
   const sized = classes.filter(({ bytes }) => bytes > 0)
   const emptyNames = classes
     .filter(({ bytes }) => bytes === 0)
-    .map(({ id }) => TEXT.classes[id].toLowerCase())
+    .map(({ id }) => TEXT.classes[id].replace(/^./, first => first.toLowerCase()))
   return (
     <>
       <dl className="mb-1 divide-y rounded-md bg-muted px-3">

@@ -13,13 +13,15 @@ const TEXT = COPY.customize.sections.settings.data
 export function YourDataCard() {
   const [isAsking, setIsAsking] = useState(false)
   const { data: pendingDeletion } = useQuery(procedureQuery('data.pendingRemoteDeletion'))
+  const { data: account } = useQuery(procedureQuery('account.status'))
+  const hasAccount = Boolean(account?.email)
   return (
     <Card>
       <CardHeader title={TEXT.title} description={TEXT.description} />
       <ExportRow />
       <SettingsRow
         title={TEXT.purge.title}
-        description={TEXT.purge.description}
+        description={TEXT.purge.description(hasAccount)}
         control={
           <Button variant="destructive" size="sm" className="min-w-30" onClick={() => setIsAsking(true)}>
             {TEXT.purge.action}
@@ -27,7 +29,7 @@ export function YourDataCard() {
         }
         note={pendingDeletion && <p>{TEXT.pendingRemote}</p>}
       />
-      <PurgeDialog open={isAsking} onOpenChange={setIsAsking} />
+      <PurgeDialog open={isAsking} hasAccount={hasAccount} onOpenChange={setIsAsking} />
     </Card>
   )
 }

@@ -187,7 +187,7 @@ export class Navigation {
   /** Clears the way for a navigation of ours: a site's pending navigation or endless loop would hold it up. */
   async #makeWay(): Promise<void> {
     this.#asked++
-    const { session, embedded } = this.#options
+    const { session, embedded, events } = this.#options
     if (!embedded || (this.url === '' && !this.#uncommitted)) return
     if (this.#uncommitted) {
       // While a navigation is pending, the engine holds back all commands for the page.
@@ -198,7 +198,11 @@ export class Navigation {
       )
       if (stopped) this.#uncommitted = false
     }
-    await interruptIfStuck(session)
+    let unsubscribe = () => {}
+    const gone = new Promise<void>(resolve => {
+      unsubscribe = events.once('gone', () => resolve())
+    })
+    await interruptIfStuck(session, gone).finally(unsubscribe)
   }
 
   #setLoading(): void {

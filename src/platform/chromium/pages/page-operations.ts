@@ -9,6 +9,8 @@ const SCRIPT_MS = 30_000
 const CAPTURE_MS = 5000
 /** A page that cannot evaluate a constant in this time counts as stuck. */
 const STUCK_MS = 1000
+/** Enough to end a page that shows message after message, also on a busy machine. */
+const MESSAGES_MS = 10_000
 
 /** Runs a script in an isolated world of its own, apart from both the page's scripts and the content script. */
 export async function runScript(
@@ -71,12 +73,17 @@ export async function pressKey(
   throw fault('FAILED', 'The page did not respond to the key.')
 }
 
-/** Ends the script of a page that is stuck in a loop, where it would hold up every later command and navigation. */
-export async function interruptIfStuck(session: CdpSession): Promise<void> {
+/**
+ * Ends the script of a page that is stuck in a loop, where it would hold up every later command and navigation. One that
+ * shows message after message cannot be interrupted, and its view ends the page instead: whoever is about to navigate
+ * passes the promise that it is `gone`, since the engine would wait for ever for a message that is open by then.
+ */
+export async function interruptIfStuck(session: CdpSession, gone?: Promise<void>): Promise<void> {
   // A failure is an answer too: the page has crashed or closed, and runs no script.
-  const answered = (command: Promise<unknown>) => within(STUCK_MS, Promise.allSettled([command]))
-  if (await answered(session.send('Runtime.evaluate', { expression: '0' }))) return
-  await answered(session.send('Runtime.terminateExecution'))
+  const answered = (command: Promise<unknown>) => Promise.allSettled([command])
+  if (await within(STUCK_MS, answered(session.send('Runtime.evaluate', { expression: '0' })))) return
+  const interrupted = answered(session.send('Runtime.terminateExecution'))
+  await (gone ? within(MESSAGES_MS, Promise.race([interrupted, gone])) : within(STUCK_MS, interrupted))
 }
 
 export async function capture(session: CdpSession): ReturnType<Page['capture']> {

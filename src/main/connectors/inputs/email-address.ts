@@ -27,7 +27,10 @@ export function assertPlainAddresses(addresses: readonly string[], advice = ''):
   }
 }
 
-/** Letters of other alphabets look like Latin ones, as the Cyrillic "а" does. Those of European languages show their marks. */
+/**
+ * Letters of other alphabets can look like Latin ones, as the Cyrillic "а" does. The accented ones of European languages
+ * cannot, and may stand beside them.
+ */
 const mixesAlphabets = (domain: string): boolean => /[a-z]/i.test(domain) && /[^\0-\u017f]/.test(domain)
 
 const refusal = (reason: string) => new ConnectorError('INVALID_RECIPIENT', reason.trimEnd())

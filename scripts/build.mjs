@@ -66,9 +66,8 @@ const stampOf = (dist, { name }) => join(dist, name, 'built')
 
 function isStale(stamp, folders) {
   const built = statSync(stamp, { throwIfNoEntry: false })?.mtimeMs ?? 0
-  const tools = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs', 'scripts/page-script.mjs'].map(
-    name => join(root, name),
-  )
+  const settings = ['package-lock.json', 'tsconfig.json', 'tsconfig.page.json', 'vite.config.ts']
+  const tools = [...settings, 'scripts/build.mjs', 'scripts/page-script.mjs'].map(name => join(root, name))
   return [...tools, ...folders.map(folder => join(root, 'src', folder))].some(path => newest(path) > built)
 }
 

@@ -10,7 +10,14 @@ import { tempFolder } from '../harness/temp-folder.ts'
 /** A clone in which nothing was installed or built. */
 function clone(): string {
   const folder = tempFolder()
-  for (const name of ['package.json', 'package-lock.json', 'vite.config.ts', 'scripts', 'src']) {
+  const settings = [
+    'package.json',
+    'package-lock.json',
+    'tsconfig.json',
+    'tsconfig.page.json',
+    'vite.config.ts',
+  ]
+  for (const name of [...settings, 'scripts', 'src']) {
     cpSync(join(REPOSITORY, name), join(folder, name), { recursive: true })
   }
   return folder

@@ -33,14 +33,15 @@ export function subjectOf(button: Element): string {
   const entry = button.closest(ENTRY)
   if (!entry) return ''
   const texts = document.createTreeWalker(entry, NodeFilter.SHOW_TEXT)
-  const words: string[] = []
-  while (texts.nextNode()) {
+  let words = ''
+  // An entry can be as long as the page, and hold hundreds of buttons.
+  while (words.length < MAX_ATTRIBUTE_CHARS && texts.nextNode()) {
     const { parentElement, textContent } = texts.currentNode
     const isSeen =
       parentElement?.checkVisibility() && !parentElement.closest(`button, [role=button], ${TYPED}`)
-    if (isSeen) words.push(textContent ?? '')
+    if (isSeen) words = clean(`${words} ${textContent}`, MAX_ATTRIBUTE_CHARS)
   }
-  return clean(words.join(' '), MAX_ATTRIBUTE_CHARS)
+  return words
 }
 
 /** What a person reads on a button that is an input. */

@@ -199,7 +199,7 @@ test('an element is found where it has moved to, and not the one that took its p
 test('what takes its hint away while it is used remains what was approved', async () => {
   const { agent, open, read, refs } = await startBrowser({
     '/': `<form onsubmit="out.append('found ' + city.value); return false">
-        <input id=city placeholder=City onfocus="placeholder = ''" onblur="placeholder = 'City'"></form>
+        <input id=city placeholder=City onfocus="queueMicrotask(() => { placeholder = '' })"></form>
       <button title=Next onmouseover="title = ''" onclick="out.append(', next')">›</button><p id=out></p>`,
   })
   await open('/')

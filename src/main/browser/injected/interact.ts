@@ -28,9 +28,14 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
  */
 function hintsOf(element: Element): () => void {
   const hints = ['title', 'placeholder'].map(name => [name, element.getAttribute(name)] as const)
-  return () => {
+  const restore = () => {
     for (const [name, hint] of hints)
       if (hint && !element.getAttribute(name)) element.setAttribute(name, hint)
+  }
+  return () => {
+    restore()
+    // Frameworks draw what has changed only once this script has ended.
+    queueMicrotask(restore)
   }
 }
 

@@ -31,21 +31,19 @@ export class ElementReferenceStore {
 
   /** Returns the reference for one more element, or the one that it has: an approval may be for that. */
   add(tabId: string, revision: number, raw: RawElement): string {
-    const { selector, signature, tag, role, name, text, consequential, subject } = raw
-    for (const [ref, known] of this.#references) {
-      const isOfPage = known.tabId === tabId && known.revision === revision
-      if (isOfPage && known.element.selector === selector && known.element.signature === signature) return ref
-    }
-    const ref = `el_${randomUUID()}`
+    const { number, selector, signature, tag, role, name, text, consequential, subject } = raw
     const description = [role || tag, name || text, subject]
       .filter(Boolean)
       .join(' — ')
       .slice(0, MAX_DESCRIPTION_CHARS)
-    this.#references.set(ref, {
-      tabId,
-      revision,
-      element: { selector, signature, description, consequential },
-    })
+    for (const [ref, { element, ...known }] of this.#references) {
+      const isOfPage = known.tabId === tabId && known.revision === revision
+      const readsAlike = element.signature === signature && element.description === description
+      if (isOfPage && element.number === number && readsAlike) return ref
+    }
+    const ref = `el_${randomUUID()}`
+    const element = { number, selector, signature, description, consequential }
+    this.#references.set(ref, { tabId, revision, element })
     return ref
   }
 

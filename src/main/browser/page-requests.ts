@@ -2,6 +2,8 @@
 
 /** How to find an element again. Without a signature, whatever matches the selector will do. */
 export interface ElementLocator {
+  /** The element's own, wherever it has moved to. Where it is gone or not known, the selector counts. */
+  number?: number
   selector: string
   signature: string | null
 }
@@ -20,6 +22,8 @@ export type PageRequest =
   | { kind: 'probe'; condition: ProbeCondition }
 
 export interface RawElement {
+  /** As in `ElementLocator`. */
+  number: number
   /** The element's structural path. */
   selector: string
   signature: string

@@ -33,6 +33,7 @@ const TEXT_MEMBERS = ['selector', 'signature', 'tag', 'name', 'text', 'subject']
 
 const isRawElement = (entry: unknown): entry is RawElement =>
   isRecord(entry) &&
+  typeof entry.number === 'number' &&
   typeof entry.disabled === 'boolean' &&
   Array.isArray(entry.consequential) &&
   TEXT_MEMBERS.every(name => typeof entry[name] === 'string')

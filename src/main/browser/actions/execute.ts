@@ -124,8 +124,8 @@ async function interact(
   target: BrowserTarget,
   value?: string,
 ): Promise<ElementLocator> {
-  const { selector, signature } = tab.resolveTarget(target)
-  const script = interactionScript(interaction, { selector, signature }, value)
+  const { number, selector, signature } = tab.resolveTarget(target)
+  const script = interactionScript(interaction, { number, selector, signature }, value)
   const answer = await tab.page.run(script, { gesture: true })
   const { ok, reason = 'interaction-failed', selector: found } = isRecord(answer) ? answer : {}
   if (ok === true) return { selector: typeof found === 'string' ? found : selector, signature }

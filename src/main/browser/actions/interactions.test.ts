@@ -344,6 +344,24 @@ test('an approval that is given later for a key without a target is for that pag
   expect(await press()).not.toEqual(asked)
 })
 
+test('the card for a key names the entry that has the focus by then, and other references keep theirs', async () => {
+  const mail = (name: string) =>
+    `<li>${name}<button onclick="const name = this.previousSibling; out.append(name.data + ' gone '); name.data = 'Next'">Delete</button></li>`
+  const { agent, open, read, authorize, views } = await startBrowser({
+    '/': `<ul id=mails>${mail('Ann')}${mail('Bob')}</ul><p id=out></p>`,
+  })
+  await open('/')
+  const { elements } = await agent({ kind: 'snapshot' })
+  const above = `document.querySelector('button').focus(); mails.insertAdjacentHTML('afterbegin', ${JSON.stringify(mail('New'))})`
+  await inPage(views.all[0]?.page as Page, above)
+  await agent({ kind: 'press', key: 'Enter' })
+  await agent({ kind: 'press', key: 'Enter' })
+  await agent({ kind: 'click', target: { ref: elements[1]?.ref ?? '' } })
+  const asked = authorize.mock.calls.map(([{ targetSummary }]) => targetSummary)
+  expect(asked).toEqual(['Ann', 'Next', 'Bob'].map(name => `button — Delete — ${name}`))
+  expect(await read()).toContain('Ann gone Next gone Bob gone')
+})
+
 test('what the agent has asked for is dropped when its turn ends, and the person’s action is not', async () => {
   const { service, agent, person, open, refs, authorize } = await startBrowser({
     '/': '<input title=City onfocus="for (const end = Date.now() + 2000; Date.now() < end; );">',

@@ -17,7 +17,7 @@ import { knownElement } from './known-elements.ts'
  * signature also names the document: while a navigation is under way, the engine holds a script back and may run it in
  * the next one, where an element in the same place can read alike.
  */
-export function describe(element: Element): Omit<RawElement, 'selector'> {
+export function describe(element: Element): Omit<RawElement, 'number' | 'selector'> {
   // Attributes and not properties: in a form, a field named "id" takes the place of `form.id`.
   const attribute = (name: string) => (element.getAttribute(name) ?? '').slice(0, MAX_ATTRIBUTE_CHARS)
   const tag = element.tagName.toLowerCase()
@@ -77,12 +77,13 @@ export function isVisible(element: Element): boolean {
 
 /** Finds an element again; "stale" when another has taken its place, or it no longer reads the same. */
 export function locate({
+  number,
   selector,
   signature,
 }: ElementLocator): Element | 'invalid-selector' | 'missing' | 'stale' {
   let element: Element | null
   try {
-    element = (signature !== null && knownElement(selector)) || find(selector)
+    element = (number !== undefined && knownElement(number)) || find(selector)
   } catch {
     return 'invalid-selector'
   }

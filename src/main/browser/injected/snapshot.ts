@@ -1,7 +1,7 @@
 import type { RawElement } from '../page-requests.ts'
 import { elementsIn, INTO_SHADOW, matches, treeOf } from './components.ts'
 import { activeElement, describe, isVisible } from './elements.ts'
-import { forgetElements, rememberElement } from './known-elements.ts'
+import { numberOf } from './known-elements.ts'
 
 const INTERACTIVE =
   'a[href], button, input, textarea, select, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
@@ -11,7 +11,6 @@ const MAX_ID_CHARS = 200
 
 /** The visible interactive elements, in document order. */
 export function snapshot(limit: number): RawElement[] {
-  forgetElements()
   const paths = new Map<Element, string>()
   const elements: RawElement[] = []
   for (const element of elementsIn(document)) {
@@ -26,11 +25,11 @@ export function focusedElement(): RawElement {
   return rawElement(activeElement())
 }
 
-function rawElement(element: Element, paths?: Map<Element, string>): RawElement {
-  const selector = selectorOf(element, paths)
-  rememberElement(selector, element)
-  return { selector, ...describe(element) }
-}
+const rawElement = (element: Element, paths?: Map<Element, string>): RawElement => ({
+  number: numberOf(element),
+  selector: selectorOf(element, paths),
+  ...describe(element),
+})
 
 /** A selector that leads to the element from the nearest unique id, or from the body. Siblings share `known`. */
 export function selectorOf(element: Element, known = new Map<Element, string>()): string {

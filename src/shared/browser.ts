@@ -11,6 +11,8 @@ export interface BrowserTabState {
   canGoForward: boolean
   /** A data address. */
   faviconUrl: string | null
+  /** The page has begun a download, and none is kept. */
+  refusedDownload: boolean
 }
 export interface BrowserState {
   taskId: string

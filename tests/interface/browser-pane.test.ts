@@ -11,11 +11,14 @@ import { call, say } from '../harness/provider/model-script.ts'
 import type { ReadyOrvo } from '../harness/ready-orvo.ts'
 import { shareOrvo } from '../harness/shared-orvo.ts'
 
-/** Every page is titled by its path and is one large link to "/pressed". "/hangs" never answers, and "/file" is a download. */
+/**
+ * Every page is titled by its path and is one large link to "/pressed", and "/invoice" to "/file", which is a download.
+ * "/hangs" never answers.
+ */
 const site = createServer(({ url = '' }, response) => {
   if (url === '/hangs') return
   if (url === '/file') response.setHeader('content-disposition', 'attachment')
-  const link = '<a href="/pressed" style="position:fixed;inset:0">rye, rye and rye</a>'
+  const link = `<a href="${url === '/invoice' ? '/file' : '/pressed'}" style="position:fixed;inset:0">rye, rye and rye</a>`
   response.setHeader('content-type', 'text/html').end(`<title>${url.slice(1)}</title>${link}`)
 })
 let origin: string
@@ -108,6 +111,11 @@ test('what is no web page is refused in plain words, and a page that hangs can b
   await pane().getByRole('alert').getByText('That is not a web address.').waitFor()
   await open('file')
   await pane().getByRole('alert').getByText('That address is a download').waitFor()
+  await open('invoice')
+  await activeTab('invoice')
+  await expect.poll(viewShows).toBe(true)
+  await page.mouse.click(1000, 700)
+  await pane().getByRole('alert').getByText('This browser keeps no downloads.').waitFor()
   await open('hangs')
   await button(page, 'Stop loading').click()
   await button(page, 'Reload page').waitFor()

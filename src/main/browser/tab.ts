@@ -24,6 +24,7 @@ export class Tab {
 
   readonly #options: TabOptions
   #faviconDataUrl: string | null = null
+  #refusedDownload = false
   /** Counts the documents, so that a slow icon does not end up on the next. */
   #document = 0
 
@@ -45,10 +46,15 @@ export class Tab {
       if (sameDocument) return
       this.#document++
       this.#faviconDataUrl = null
+      this.#refusedDownload = false
     })
     // A snapshot that was taken after the navigation had started may still be of the old document.
     page.on('arrived', () => references.clearTab(this.id))
     page.on('icons', ({ urls }) => void this.#loadIcon(urls))
+    page.on('download-refused', () => {
+      this.#refusedDownload = true
+      changed()
+    })
     for (const event of ['navigating', 'arrived', 'loading', 'title'] as const) page.on(event, changed)
   }
 
@@ -63,6 +69,7 @@ export class Tab {
       canGoBack,
       canGoForward,
       faviconUrl: this.#faviconDataUrl,
+      refusedDownload: this.#refusedDownload,
     }
   }
 

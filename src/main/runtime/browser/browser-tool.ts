@@ -33,8 +33,10 @@ export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOp
     if (!('kind' in result && result.kind === 'screenshot')) {
       // Many sites prepare a file for a while after the click, and then say that it was saved.
       const note = browser.takeRefusedDownload(threadId) && { refusedDownload: REFUSED_DOWNLOAD }
-      // The model cannot see the icons, and three of them would fill its answer.
-      const tabs = 'tabs' in result && { tabs: result.tabs.map(({ faviconUrl: _, ...tab }) => tab) }
+      // The model cannot see the icons, and three of them would fill its answer. Of downloads the note tells.
+      const tabs = 'tabs' in result && {
+        tabs: result.tabs.map(({ faviconUrl: _, refusedDownload: __, ...tab }) => tab),
+      }
       return dynamicToolResult(true, { ...result, ...tabs, ...note })
     }
 

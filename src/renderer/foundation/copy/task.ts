@@ -47,4 +47,5 @@ export const browser = {
   handBack: `Hand back to ${BRAND.shortName}`,
   waiting: `${BRAND.shortName} is waiting for you to finish here`,
   openExternal: 'Open in your browser',
+  refusedDownload: 'This browser keeps no downloads. To save the file, open the page in your usual browser.',
 } as const

@@ -72,6 +72,7 @@ export const BrowserPane = memo(function BrowserPane({ threadId }: { threadId: s
           }
         />
       )}
+      {tab?.refusedDownload && <ErrorBanner title={COPY.browser.refusedDownload} className="mx-2 mb-2" />}
       <div className="flex min-h-0 flex-1 border-t">
         {hasPage ? (
           <PagePlaceholder threadId={threadId} />

@@ -95,7 +95,6 @@ test.runIf(process.platform === 'linux')('a first day with Orvo', { timeout: 600
   const dialog = await orvo.pageAt('https://orvo/')
   await expect.poll(() => dialog.getByRole('textbox', { name: 'Path' }).inputValue()).not.toBe('')
   await expect.poll(display.activeTitle).toBe('Choose a workspace')
-  await press('ctrl+a')
   await type(`${bakery}\n`)
   await page.getByText('Bakery').waitFor()
   await expect.poll(display.activeTitle).toBe('Orvo')

@@ -141,7 +141,9 @@ test('files are chosen by clicking, a folder by its path, and both can be cancel
   await page.getByRole('textbox', { name: 'Name' }).fill('Made')
   await page.keyboard.press('Enter')
   await page.getByText('This folder is empty.').waitFor()
-  await path.fill('~/Work/Deep')
+  await path.focus()
+  // What is typed takes the place of the folder's path.
+  await page.keyboard.type('~/Work/Deep')
   await path.press('Enter')
   expect(await folder).toBe(join(home, 'Work/Deep'))
   expect(existsSync(join(home, 'Work/Made'))).toBe(true)

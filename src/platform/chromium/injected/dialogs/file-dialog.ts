@@ -41,10 +41,10 @@ function show(listing: Listing): void {
   shown = listing
   chosen.clear()
   reason.textContent = ''
-  pathField.value = early || (name ? inside(name) : listing.path)
-  if (name && !early) {
-    pathField.setSelectionRange(pathField.value.length - name.length, pathField.value.length)
-  }
+  const path = name ? inside(name) : listing.path
+  pathField.value = early || path
+  // What is typed next takes the place of the name or, where there is none, of the whole path.
+  if (!early) pathField.setSelectionRange(path.length - (name || path).length, path.length)
   up.disabled = listing.parent === null
   list.replaceChildren(...listing.entries.map(entryRow))
   if (!listing.entries.length)

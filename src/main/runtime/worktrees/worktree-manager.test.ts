@@ -162,6 +162,7 @@ test('an owner has an integration worktree in each repository, and gets a delete
   const other = await resolveRepository(makeRepository(join(scratch, 'other'), { 'a.txt': 'other\n' }))
   for (const ref of ['HEAD~1', '--all', 'a b', 'a..b', '@{1}'])
     await expect(manager.createIntegration(other, '../Owner', ref)).rejects.toThrow('not safe to resolve')
+  await expect(manager.createIntegration(other, '../Owner', 'missing')).rejects.toThrow('did not resolve')
   const second = await manager.createIntegration(other, '../Owner', 'main')
   expect(await manager.findIntegration('../Owner', other.commonGitDir)).toEqual(second)
   expect(textIn(second.path)).toBe('other\n')

@@ -98,12 +98,11 @@ export async function assertNothingBorrowed(git: Git, commonGitDir: string): Pro
 
 /** The commit that a plain name stands for. Git's expressions, such as "HEAD~2", are refused. */
 export async function resolveCommit(git: Git, ref: string): Promise<string> {
-  const commit = await gitValue(git, [
-    'rev-parse',
-    '--verify',
-    '--end-of-options',
-    `${boundedRef(ref)}^{commit}`,
-  ])
+  const name = `${boundedRef(ref)}^{commit}`
+  // Git says of an unknown name, and of a repository without commits, only that it "needed a single revision".
+  const commit = await gitValue(git, ['rev-parse', '--verify', '--quiet', '--end-of-options', name], {
+    accept: [0, 1],
+  })
   if (!isObjectId(commit)) throw new Error('The requested base did not resolve to one commit.')
   return commit
 }

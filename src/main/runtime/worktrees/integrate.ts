@@ -1,8 +1,10 @@
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
 import { errMessage } from '../../../shared/err-message.ts'
 import { fallbackIdentity } from './commit.ts'
 import { headOf } from './git/repository.ts'
 import { type Git, gitLines } from './git/run-git.ts'
-import { statusOf } from './git/working-state.ts'
+import { type GitStatusEntry, statusOf } from './git/working-state.ts'
 import { listCommits } from './inspect.ts'
 import type { CherryPick } from './receipts.ts'
 
@@ -44,13 +46,14 @@ export async function integrateChild(
   if (sourceCommits.length === 0) return { kind: 'noop', head: before }
 
   const settings = await fallbackIdentity(git)
-  await onPick({ onto: before, sourceCommits })
+  const pick = { onto: before, sourceCommits, begunAt: Date.now() }
+  await onPick(pick)
   try {
     await git(['cherry-pick', '--no-edit', '--', ...sourceCommits], { settings })
   } catch (error) {
     // From one commit to the next git tries to lock the repository's references, which it may only read here.
     const failure = errMessage(error).replaceAll(/^error: Unable to create .*packed-refs\.lock.*\n/gm, '')
-    return undoPick(git, { onto: before, sourceCommits }, failure)
+    return undoPick(git, pick, failure)
   }
   const head = await headOf(git)
   const range = `${before}..${head}`
@@ -108,8 +111,14 @@ async function undoPick(git: Git, pick: CherryPick, failure: string): Promise<In
 }
 
 /** Takes back the files of a pick that was stopped, together with Orvo or by itself, before the branch had moved. */
-export async function takeBackPick(git: Git, pick: CherryPick): Promise<void> {
-  if ((await headOf(git)) === pick.onto && (await leftFilesBehind(git, pick))) await discardFiles(git, pick)
+export async function takeBackPick(git: Git, pick: CherryPick, worktree: string): Promise<void> {
+  if ((await headOf(git)) !== pick.onto || !(await leftFilesBehind(git, pick))) return
+  // Since Orvo was started again, a task can have gone on with these very files.
+  const startedAt = performance.timeOrigin
+  const isNewer = ({ path }: GitStatusEntry) =>
+    (lstatSync(join(worktree, path), { throwIfNoEntry: false })?.mtimeMs ?? 0) > startedAt
+  if (pick.begunAt < startedAt && (await statusOf(git)).some(isNewer)) return
+  await discardFiles(git, pick)
 }
 
 /**

@@ -59,6 +59,7 @@ const cherryPickSchema = z.object({
   /** The integration branch's head before the pick. */
   onto: objectId,
   sourceCommits: z.array(objectId),
+  begunAt: z.number(),
 })
 
 export type CherryPick = z.infer<typeof cherryPickSchema>

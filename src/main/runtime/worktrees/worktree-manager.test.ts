@@ -290,11 +290,18 @@ test('an integration that was killed is taken back by the next change, and can b
   writeFileSync(join(child.path, 'new.txt'), 'new\n')
   await change(child, 'one', 'ONE')
   const tip = ({ branch }: WorktreeReceipt) => git(checkout, 'rev-parse', branch)
-  await writePickNote(root, integration, { onto: tip(integration), sourceCommits: [tip(child)] })
-  writeFileSync(join(integration.path, 'new.txt'), 'ne')
+  const pick = { onto: tip(integration), sourceCommits: [tip(child)], begunAt: 0 }
+  await writePickNote(root, integration, pick)
+  const halfWritten = join(integration.path, 'new.txt')
+  writeFileSync(halfWritten, 'ne')
   rmSync(join(integration.path, 'a.txt'))
 
   const manager = new WorktreeManager(root)
+  // A task that went on with the file after a new start loses nothing.
+  await manager.createChild(integration, 'other').catch(() => {})
+  expect(readFileSync(halfWritten, 'utf8')).toBe('ne')
+  utimesSync(halfWritten, 1, 1)
+  await writePickNote(root, integration, pick)
   expect(textIn((await manager.createChild(integration, 'other')).path)).toBe(LINES)
   expect(await manager.integrate(integration, child)).toMatchObject({ kind: 'integrated' })
   writeFileSync(join(integration.path, 'a.txt'), 'the work of a task')

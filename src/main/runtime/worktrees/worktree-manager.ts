@@ -276,7 +276,7 @@ export class WorktreeManager {
   async #takeBackStoppedPick(receipt: WorktreeReceipt): Promise<void> {
     const pick = await readPickNote(this.#ensureRoot(), receipt)
     if (!pick) return
-    await this.#change(receipt, [], git => takeBackPick(git, pick))
+    await this.#change(receipt, [], git => takeBackPick(git, pick, receipt.path))
     await deletePickNote(this.#ensureRoot(), receipt)
   }
 

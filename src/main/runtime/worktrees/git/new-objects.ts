@@ -8,7 +8,8 @@ interface ObjectsApart {
 
 /**
  * Gives a repository the objects that lie in a folder apart. Git reads each of them anew, so none takes another's place.
- * The person's housekeeping deletes what no branch leads to, but not before `moveBranch` has ended.
+ * The person's housekeeping deletes what no branch leads to, but no pack that has a .keep file: it stays until
+ * `moveBranch` has ended.
  */
 export async function takeInObjects(
   { shell, scratch }: GitSandbox,

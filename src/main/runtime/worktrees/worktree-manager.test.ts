@@ -130,7 +130,7 @@ test('two children that are integrated in the same moment both land', async () =
   expect(textIn(integration.path)).toBe('ONE\ntwo\nthree\nfour\nFIVE\n')
 })
 
-test('a new file is committed also where only some folders are checked out', async () => {
+test('new and changed files are committed also where only some folders are checked out', async () => {
   const { manager, integration, fork } = await setUp(checkout => {
     mkdirSync(join(checkout, 'left-out'))
     writeFileSync(join(checkout, 'left-out/old.txt'), '')
@@ -140,9 +140,10 @@ test('a new file is committed also where only some folders are checked out', asy
   })
   const child = await fork('child')
   mkdirSync(join(child.path, 'left-out'))
-  writeFileSync(join(child.path, 'left-out/new.txt'), 'new\n')
-  expect((await manager.inspect(child)).reviewedDiff).toMatch(/^diff --git a\/left-out\/new.txt .*\+new\n$/s)
-  await manager.commit(child, 'Add a file')
+  for (const name of ['new', 'old']) writeFileSync(join(child.path, `left-out/${name}.txt`), `${name}\n`)
+  expect((await manager.inspect(child)).reviewedDiff).toMatch(/^diff .*\+new\ndiff .*\+old\n$/s)
+  await manager.commit(child, 'Add a file, and change one')
+  expect(await manager.status(child)).toEqual([])
   await manager.integrate(integration, child)
   expect(git(integration.path, 'ls-files')).toBe('a.txt\nleft-out/new.txt\nleft-out/old.txt')
 })

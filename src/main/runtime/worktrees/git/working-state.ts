@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import type { Worktree } from './git-reach.ts'
-import type { Git } from './run-git.ts'
+import { type Git, gitValue } from './run-git.ts'
 
 export interface GitStatusEntry {
   /** Git's status letter for the index; a blank for no change. */
@@ -28,9 +28,12 @@ function parseStatus(porcelain: string): GitStatusEntry[] {
   return entries
 }
 
-/** Where only some folders are checked out, git would refuse new files in the others. */
-export const stageEverything = (git: Git, env?: Record<string, string>): Promise<unknown> =>
-  git(['add', '--all'], { env, settings: [['core.sparseCheckout', 'false']] })
+/** Where only some folders are checked out, git would refuse new files in the others, and pass over changed ones. */
+export async function stageEverything(git: Git, env?: Record<string, string>): Promise<void> {
+  const isSparse = await gitValue(git, ['config', '--get', 'core.sparseCheckout'], { accept: [0, 1] })
+  // Only there: a git of before 2.34 does not know the option.
+  await git(['add', '--all', ...(isSparse === 'true' ? ['--sparse'] : [])], { env })
+}
 
 /** What git leaves in its folder while an operation is unfinished. */
 const OPERATION_MARKERS = {

@@ -312,6 +312,18 @@ test('what the person writes while a task is being archived brings it back', asy
   expect([task.stored().at(-1), (await task.summary()).archived]).toEqual(['Gone on.', false])
 })
 
+test('what the person wrote just before they archived a task does not bring it back', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask()
+  orvo.service.model([pause().here])
+  await Promise.all([
+    task.send('Work'),
+    orvo.services.conversations.archive({ conversationId: task.id, archived: true }),
+  ])
+  await task.idle()
+  expect(await task.summary()).toMatchObject({ archived: true })
+})
+
 test('a child works only in folders that the person has opened to a task', async () => {
   const { orvo, leader, tasks, create } = await startWithLeader()
   const { workspace } = orvo

@@ -56,9 +56,8 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
         [conversationId, ...descendantsOf(db, conversationId)].some(id =>
           threads.isBusy(threadForConversation(db, id)?.id ?? ''),
         )
-      // Before it is stopped, which takes a moment: what the person writes there meanwhile brings the task back.
-      setConversationArchived(db, conversationId, archived)
       if (archived) await sender.interrupt(conversationId, { archivedWith: conversationId })
+      else setConversationArchived(db, conversationId, false)
       return { ...(await get(conversationId)), stopped }
     },
     exportMarkdown: async ({ conversationId }) => ({

@@ -37,7 +37,7 @@ export interface MessageSenderOptions extends TurnStarterOptions {
 export interface Interruption {
   /** The person has stopped the task: it rests until they go on there. */
   byPerson?: boolean
-  /** The person has archived this task, which is the one to stop or its leader: it rests until they go on there. */
+  /** The person archives this task, which is the one to stop or its leader: it rests until they go on there. */
   archivedWith?: string
 }
 
@@ -101,6 +101,9 @@ export class MessageSender {
       // Also without a daemon: what is live or queued would go on with the next one.
       () => link.ready().catch(() => {}),
       async () => {
+        // After what was written before, and before the stop, which takes a moment: a message that comes meanwhile brings
+        // the task back.
+        if (archivedWith === conversationId) setConversationArchived(db, conversationId, true)
         const threadId = threadForConversation(db, conversationId)?.id
         if (!threadId) return { quiescedInMs: 0 }
         // The daemon will say so too, but what works for the turn must not begin anything in the meantime.

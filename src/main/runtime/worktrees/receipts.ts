@@ -59,7 +59,8 @@ const cherryPickSchema = z.object({
   /** The integration branch's head before the pick. */
   onto: objectId,
   sourceCommits: z.array(objectId),
-  begunAt: z.number(),
+  /** Earlier versions did not note it. */
+  begunAt: z.number().default(0),
 })
 
 export type CherryPick = z.infer<typeof cherryPickSchema>

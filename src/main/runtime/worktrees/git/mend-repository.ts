@@ -1,4 +1,3 @@
-import { type Stats, statSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { serialQueue } from '../../../../node/serial-queue.ts'
@@ -31,16 +30,18 @@ export const mendRepository = (commonGitDir: string): Promise<void> =>
  * holds such a lock for as long as a minute.
  */
 export async function removeStaleLocks(repository: GitSandbox, references: readonly string[]): Promise<void> {
-  const locks = references.map(file => `${file}.lock`)
-  const stale = locks.filter(lock => isOlderThanAMinute(statSync(lock, { throwIfNoEntry: false })))
-  if (stale.length > 0) await runSteps(repository, [`rm -f ${stale.map(quoted).join(' ')}`])
+  for (const lock of references.map(file => `${file}.lock`))
+    if (await isOlderThanAMinute(lock)) await runSteps(repository, [`rm -f ${quoted(lock)}`])
 }
 
-const isOlderThanAMinute = (file: Stats | undefined): boolean =>
-  file !== undefined && Date.now() - file.mtimeMs > 60_000
+/** False also where there is no such file, nor even its folder: some repositories keep all references in tables. */
+async function isOlderThanAMinute(path: string): Promise<boolean> {
+  const status = await stat(path).catch(() => undefined)
+  return status !== undefined && Date.now() - status.mtimeMs > 60_000
+}
 
 /** Git gives a new worktree a head that leads nowhere, and a moment later the true one. */
 async function isUnfinished(gitDir: string): Promise<boolean> {
   const head = await readSmallFile(join(gitDir, 'HEAD'))
-  return /^0+\n?$/.test(head ?? '') && isOlderThanAMinute(await stat(gitDir))
+  return /^0+\n?$/.test(head ?? '') && (await isOlderThanAMinute(gitDir))
 }

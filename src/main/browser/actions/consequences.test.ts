@@ -55,6 +55,7 @@ const COVERED: typeof ASKED_EACH_TIME = [
   ['<button aria-haspopup=menu aria-expanded=false>Share</button>', 'click'],
   ['<div role=row tabindex=0>Send me the invoice</div>', 'click'],
   ['<button><i class="icon icon-chevron">&nbsp;</i></button>', 'click'],
+  ['<x-option tabindex=0>Rye</x-option>', 'Enter', 'Space'],
   ['<button>Buy</button><input name=city>', 'Enter', 'Space', 'PageDown', 'd'],
 ]
 

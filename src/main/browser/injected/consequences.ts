@@ -20,9 +20,13 @@ export function consequentialUses(element: Element): string[] {
   return uses
 }
 
-/** Whether what has the focus within it is not known: in a frame, and in a web component whose tree is closed. */
+/**
+ * Whether what has the focus within it is not known: in a frame, and in a web component whose tree is closed. Some
+ * frameworks give plain elements such names too, but do not define them.
+ */
 const hidesFocus = (element: Element): boolean =>
-  element instanceof HTMLIFrameElement || (element.localName.includes('-') && !element.shadowRoot)
+  element instanceof HTMLIFrameElement ||
+  (element.localName.includes('-') && matches(element, ':defined') && !element.shadowRoot)
 
 const isField = (element: Element): boolean => matches(element, FIELD) || isEditor(element)
 

@@ -72,8 +72,14 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
     const gitIn =
       (folder: string, repository = {}): Git =>
       async (args, { accept = [0], env, settings = [] } = {}) => {
-        // Else a mere look at the status locks the index, under the hands of a task that still works there.
-        const variables = Object.entries({ GIT_OPTIONAL_LOCKS: '0', ...repository, ...env })
+        const variables = Object.entries({
+          // Else a mere look at the status locks the index, under the hands of a task that still works there.
+          GIT_OPTIONAL_LOCKS: '0',
+          // Some failures are known by git's words, which it otherwise says in the person's language.
+          LANGUAGE: 'en',
+          ...repository,
+          ...env,
+        })
         const options = [...SETTINGS, ...stores, ...settings].flatMap(([key, value]) => [
           '-c',
           `${key}=${value}`,

@@ -10,7 +10,8 @@ export default defineConfig({
     // Without it a check that is tried again gives up after one second.
     expect: { poll: { timeout: 60_000 } },
     // The Mac's own folder for temporary files is a link, and has so long a path that no socket can lie below it.
-    env: process.platform === 'darwin' ? { TMPDIR: '/private/tmp' } : {},
+    // On Linux programs speak the person's language, and some tests compare what they say.
+    env: process.platform === 'darwin' ? { TMPDIR: '/private/tmp' } : { LC_ALL: 'C.UTF-8' },
     projects: [
       {
         extends: true,

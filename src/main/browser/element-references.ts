@@ -42,7 +42,7 @@ export class ElementReferenceStore {
       if (isOfPage && element.number === number && readsAlike) return ref
     }
     const ref = `el_${randomUUID()}`
-    const element = { number, selector, signature, description, consequential }
+    const element = { number, selector, signature, subject, description, consequential }
     this.#references.set(ref, { tabId, revision, element })
     return ref
   }

@@ -6,6 +6,8 @@ export interface ElementLocator {
   number?: number
   selector: string
   signature: string | null
+  /** As in `RawElement`. */
+  subject?: string
 }
 
 export type Interaction = 'focus' | 'click' | 'fill' | 'type'

@@ -124,8 +124,8 @@ async function interact(
   target: BrowserTarget,
   value?: string,
 ): Promise<ElementLocator> {
-  const { number, selector, signature } = tab.resolveTarget(target)
-  const script = interactionScript(interaction, { number, selector, signature }, value)
+  const { number, selector, signature, subject } = tab.resolveTarget(target)
+  const script = interactionScript(interaction, { number, selector, signature, subject }, value)
   const answer = await tab.page.run(script, { gesture: true })
   const { ok, reason = 'interaction-failed', selector: found } = isRecord(answer) ? answer : {}
   if (ok === true) return { selector: typeof found === 'string' ? found : selector, signature }

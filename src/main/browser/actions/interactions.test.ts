@@ -196,6 +196,26 @@ test('an element is found where it has moved to, and not the one that took its p
   expect(await read()).toContain('Invoice gone typed')
 })
 
+test('where a list is drawn anew, no other entry takes the place of the approved one', async () => {
+  const mail = (name: string) =>
+    `<li>${name}<button onclick="out.append('${name} gone ')">Delete</button></li>`
+  const { agent, open, read, refs, authorize, views } = await startBrowser({
+    '/': `<ul id=mails>${mail('Invoice')}</ul><p id=out></p>`,
+  })
+  await open('/')
+  const draw = (...names: string[]) =>
+    inPage(views.all[0]?.page as Page, `mails.innerHTML = ${JSON.stringify(names.map(mail).join(''))}`)
+  const target = (await refs())('Delete')
+  await draw('Invoice')
+  await agent({ kind: 'click', target })
+  authorize.mockImplementationOnce(async () => {
+    await draw('New', 'Invoice')
+    return true
+  })
+  await expect(agent({ kind: 'click', target })).rejects.toMatchObject(failure('STALE_ELEMENT'))
+  expect(await read()).toMatch(/Invoice gone$/)
+})
+
 test('what takes its hint away while it is used remains what was approved', async () => {
   const { agent, open, read, refs } = await startBrowser({
     '/': `<form onsubmit="out.append('found ' + city.value); return false">

@@ -80,13 +80,19 @@ export function locate({
   number,
   selector,
   signature,
+  subject,
 }: ElementLocator): Element | 'invalid-selector' | 'missing' | 'stale' {
+  const known = number === undefined ? undefined : knownElement(number)
   let element: Element | null
   try {
-    element = (number !== undefined && knownElement(number)) || find(selector)
+    element = known ?? find(selector)
   } catch {
     return 'invalid-selector'
   }
   if (!element) return 'missing'
-  return signature === null || describe(element).signature === signature ? element : 'stale'
+  if (signature === null) return element
+  const now = describe(element)
+  // Where the page has drawn a list anew, the button of another entry may stand there, and read the same.
+  const isOfAnother = !known && subject !== undefined && now.subject !== subject
+  return now.signature === signature && !isOfAnother ? element : 'stale'
 }

@@ -20,6 +20,8 @@ import { compare, timed } from '../runner.ts'
 const SIZE = { width: 1280, height: 800 }
 /** The browser waits this long before it captures a view that is not shown. */
 const CAPTURE_DELAY_MS = 250
+/** And this long after a click that led nowhere, for a download that it may have begun. */
+const DOWNLOAD_DELAY_MS = 200
 const PAGES: Record<string, string> = {
   '/list': `<ul>${'<li><a href=/x>A link</a> <button>A button</button>'.repeat(250)}</ul>`,
   '/moving': `<style>@keyframes turn { to { rotate: 1turn } }</style>
@@ -134,12 +136,13 @@ await both(
 
 const snapshot = await ours.act({ kind: 'snapshot' })
 const ref = ('elements' in snapshot && snapshot.elements[1]?.ref) || ''
-await both(
-  'a click',
-  0.5,
-  () => ours.act({ kind: 'click', target: { ref } }),
-  () => bare.page.locator('button').first().click(),
-)
+await compare({
+  what: `a click, less its fixed ${DOWNLOAD_DELAY_MS} ms`,
+  ours: async () => (await timed(() => ours.act({ kind: 'click', target: { ref } }))) - DOWNLOAD_DELAY_MS,
+  baseline: () => timed(() => bare.page.locator('button').first().click()),
+  target: { times: 0.5 },
+  rounds: 21,
+})
 
 await compare({
   what: `a screenshot, less its fixed ${CAPTURE_DELAY_MS} ms`,

@@ -25,24 +25,24 @@ export class ElementReferenceStore {
     this.clearTab(tabId)
     return elements.map(raw => {
       const { tag, role, name, text, disabled } = raw
-      return { ref: this.add(tabId, revision, raw), tag, role, name, text, disabled }
+      return { ref: this.#refer(tabId, revision, referenced(raw)), tag, role, name, text, disabled }
     })
   }
 
   /** Returns the reference for one more element, or the one that it has: an approval may be for that. */
   add(tabId: string, revision: number, raw: RawElement): string {
-    const { number, selector, signature, tag, role, name, text, consequential, subject } = raw
-    const description = [role || tag, name || text, subject]
-      .filter(Boolean)
-      .join(' — ')
-      .slice(0, MAX_DESCRIPTION_CHARS)
-    for (const [ref, { element, ...known }] of this.#references) {
-      const isOfPage = known.tabId === tabId && known.revision === revision
-      const readsAlike = element.signature === signature && element.description === description
-      if (isOfPage && element.number === number && readsAlike) return ref
+    const element = referenced(raw)
+    for (const [ref, stored] of this.#references) {
+      const isOfPage = stored.tabId === tabId && stored.revision === revision
+      const { number, signature, description } = stored.element
+      const readsAlike = signature === element.signature && description === element.description
+      if (isOfPage && number === element.number && readsAlike) return ref
     }
+    return this.#refer(tabId, revision, element)
+  }
+
+  #refer(tabId: string, revision: number, element: ReferencedElement): string {
     const ref = `el_${randomUUID()}`
-    const element = { number, selector, signature, subject, description, consequential }
     this.#references.set(ref, { tabId, revision, element })
     return ref
   }
@@ -62,4 +62,13 @@ export class ElementReferenceStore {
   clearTab(tabId: string): void {
     for (const [ref, stored] of this.#references) if (stored.tabId === tabId) this.#references.delete(ref)
   }
+}
+
+function referenced(raw: RawElement): ReferencedElement {
+  const { number, selector, signature, tag, role, name, text, consequential, subject } = raw
+  const description = [role || tag, name || text, subject]
+    .filter(Boolean)
+    .join(' — ')
+    .slice(0, MAX_DESCRIPTION_CHARS)
+  return { number, selector, signature, subject, description, consequential }
 }

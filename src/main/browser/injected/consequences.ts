@@ -97,10 +97,10 @@ function pressedBy(element: Element): Element[] {
 }
 
 function isConsequentialButton(button: Element, searches: boolean): boolean {
-  const names = namesOf(button)
   const form = submittedBy(button)
-  if (form && isConsequentialForm(form, button, searches || names.some(isListing))) return true
+  if (form && isConsequentialForm(form, button, searches || namesOf(button).some(isListing))) return true
   if (matches(button, CHOICE) || matches(button, `a[href]:not(${NO_LINK})`)) return false
+  const names = namesOf(button)
   return names.some(isCommand) || (!names.some(name => /\p{L}/u.test(name)) && isIconOfCommand(button))
 }
 

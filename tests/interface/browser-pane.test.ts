@@ -111,14 +111,15 @@ test('what is no web page is refused in plain words, and a page that hangs can b
   await pane().getByRole('alert').getByText('That is not a web address.').waitFor()
   await open('file')
   await pane().getByRole('alert').getByText('That address is a download').waitFor()
-  await open('hangs')
-  await button(page, 'Stop loading').click()
-  await button(page, 'Reload page').waitFor()
   await open('invoice')
   await activeTab('invoice')
   await expect.poll(viewShows).toBe(true)
   await page.mouse.click(1000, 700)
   await pane().getByRole('alert').getByText('This browser keeps no downloads.').waitFor()
+  // The keyboard is in the page now, and the address bar can be reached from there.
+  await open('hangs')
+  await button(page, 'Stop loading').click()
+  await button(page, 'Reload page').waitFor()
 })
 
 test('control goes to the person and back, and the pane opens when the agent asks for it', async () => {

@@ -24,7 +24,7 @@ export function forwardViewInput(mac: boolean): void {
   ): void {
     const listener = (event: WindowEventMap[K]) => {
       const surface = surfaceAt(event.target)
-      if (!surface || isInterfaceDrag(event, surface) || (mac && isWindowCommand(event))) return
+      if (!surface || isInterfaceDrag(event, surface) || isForInterface(event, mac)) return
       event.stopImmediatePropagation()
       // The engine's `compositionend` is not marked as trusted. It sends only what the person put into the text area.
       const input = event.isTrusted || name === 'compositionend' ? handle(event, surface) : undefined
@@ -74,9 +74,10 @@ export function forwardViewInput(mac: boolean): void {
   for (const name of SWALLOWED) intercept(name, () => undefined)
 }
 
-/** ⌘W and ⌘Q belong to the window, wherever the focus is. */
-const isWindowCommand = (event: Event) =>
-  event instanceof KeyboardEvent && event.metaKey && /^[wq]$/i.test(event.key)
+/** Wherever the focus is, ⌘W and ⌘Q belong to the window, and ⌘L and ⌘R to the address bar above the view. */
+const isForInterface = (event: Event, mac: boolean) =>
+  event instanceof KeyboardEvent &&
+  (mac ? event.metaKey && /^[wqlr]$/i.test(event.key) : event.ctrlKey && /^[lr]$/i.test(event.key))
 
 function mouse(action: 'down' | 'move' | 'up', event: MouseEvent, surface: Surface) {
   const { button, buttons, detail: clickCount } = event

@@ -59,8 +59,7 @@ const cherryPickSchema = z.object({
   /** The integration branch's head before the pick. */
   onto: objectId,
   sourceCommits: z.array(objectId),
-  /** Earlier versions did not note it. */
-  begunAt: z.number().default(0),
+  begunAt: z.number(),
 })
 
 export type CherryPick = z.infer<typeof cherryPickSchema>

@@ -18,7 +18,7 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { resolveRepository } from './git/repository.ts'
 import { childPlace } from './layout.ts'
-import { type CherryPick, type WorktreeReceipt, writePickNote } from './receipts.ts'
+import { type WorktreeReceipt, writePickNote } from './receipts.ts'
 import { git, makeRepository } from './repository.fixture.ts'
 import { WorktreeManager } from './worktree-manager.ts'
 
@@ -291,8 +291,7 @@ test('an integration that was killed is taken back by the next change, and can b
   writeFileSync(join(child.path, 'new.txt'), 'new\n')
   await change(child, 'one', 'ONE')
   const tip = ({ branch }: WorktreeReceipt) => git(checkout, 'rev-parse', branch)
-  // As an earlier version noted it.
-  const pick = { onto: tip(integration), sourceCommits: [tip(child)] } as CherryPick
+  const pick = { onto: tip(integration), sourceCommits: [tip(child)], begunAt: 0 }
   await writePickNote(root, integration, pick)
   const halfWritten = join(integration.path, 'new.txt')
   writeFileSync(halfWritten, 'ne')

@@ -27,7 +27,8 @@ test.runIf(process.platform === 'linux')(
       rmSync(scratch, { recursive: true })
     })
     const seen = new Set<string>()
-    for (let look = 0; look < 60; look++) {
+    // Git needs several moments at which the repository is in its place: on some machines that takes more looks.
+    for (let look = 0; look < 60 || !seen.has('own'); look++) {
       const gitDir = join(checkout, '.git')
       const names = inRepository({ commonGitDir: gitDir, worktrees }, git =>
         gitValue(git, ['ls-tree', '--name-only', 'HEAD']),

@@ -1,9 +1,10 @@
 import { readlinkSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { asPerson, engineOf, openWindow, startWeb } from '../../src/platform/chromium/web.fixture.ts'
 import { startOrvo } from '../harness/orvo.ts'
-import { startDisplay, startWaylandDesktop } from '../harness/page/display.ts'
+import { type Display, startDisplay, startWaylandDesktop } from '../harness/page/display.ts'
 import { untilReady } from '../harness/page/interface.ts'
 
 test.runIf(process.platform === 'linux')('closing the window on a real display ends Orvo', async () => {
@@ -52,8 +53,7 @@ test.runIf(process.platform === 'linux').each([
 
   const chosen = web.desktop.dialogs.chooseFolder({ title: 'A folder', button: 'Choose' })
   await expect.poll(display.activeTitle).toContain('A folder')
-  await display.press('Escape')
-  expect(await chosen).toBe(null)
+  expect(await answerWith('Escape', display, chosen)).toBe(null)
   expect(engineOf(profile)).toBe(engine)
 })
 
@@ -75,8 +75,7 @@ test.runIf(process.platform === 'linux')(
     // The first click may come before the dialog has loaded.
     const click = () => desktop.click().then(() => window.focused)
     await expect.poll(click, { interval: 2000 }).toBe(false)
-    await desktop.press('Escape')
-    expect(await chosen).toBe(null)
+    expect(await answerWith('Escape', desktop, chosen)).toBe(null)
   },
 )
 
@@ -95,13 +94,21 @@ test.runIf(process.platform === 'linux')(
       cancelId: 0,
     }
     for (let boxes = 0; boxes < 2; boxes++) {
-      let answer: number | undefined
-      void dialogs.message(box).then(pressed => {
-        answer = pressed
-      })
-      const pressReturn = () => desktop.press('Return').then(() => answer)
-      await expect.poll(pressReturn).toBe(1)
+      expect(await answerWith('Return', desktop, dialogs.message(box))).toBe(1)
       await clipboard.writeText('x')
     }
   },
 )
+
+/** Presses a key until the dialog is answered: one that has not painted yet hears no key. */
+async function answerWith<T>(key: string, { press }: Pick<Display, 'press'>, answer: Promise<T>): Promise<T> {
+  let answered = false
+  const answering = answer.finally(() => {
+    answered = true
+  })
+  while (!answered) {
+    await press(key)
+    await Promise.race([answering, sleep(100)])
+  }
+  return answer
+}

@@ -1,11 +1,20 @@
 import { readlinkSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { asPerson, engineOf, openWindow, startWeb } from '../../src/platform/chromium/web.fixture.ts'
 import { startOrvo } from '../harness/orvo.ts'
 import { type Display, startDisplay, startWaylandDesktop } from '../harness/page/display.ts'
 import { untilReady } from '../harness/page/interface.ts'
+
+const BOX = {
+  title: '',
+  message: 'Trouble',
+  detail: '',
+  buttons: ['Quit', 'Copy'],
+  defaultId: 1,
+  cancelId: 0,
+}
 
 test.runIf(process.platform === 'linux')('closing the window on a real display ends Orvo', async () => {
   const display = await startDisplay()
@@ -57,6 +66,16 @@ test.runIf(process.platform === 'linux').each([
   expect(engineOf(profile)).toBe(engine)
 })
 
+test.runIf(process.platform === 'linux')('Escape cancels a dialog that is still loading', async () => {
+  const display = await startDisplay()
+  onTestFinished(display.end)
+  const { dialogs } = startWeb({ env: { ...process.env, ...display.env } }).desktop
+  const written = vi.spyOn(process.stderr, 'write')
+  expect(await answerWith('Escape', display, dialogs.message(BOX))).toBe(0)
+  // There the text goes when no box can be shown.
+  expect(written.mock.calls.join()).not.toContain(BOX.message)
+})
+
 test.runIf(process.platform === 'linux')(
   'a dialog that Wayland leaves behind the window comes back when the person presses something there',
   async () => {
@@ -85,16 +104,8 @@ test.runIf(process.platform === 'linux')(
     const desktop = await startWaylandDesktop()
     onTestFinished(desktop.end)
     const { dialogs, clipboard } = startWeb({ env: { ...process.env, ...desktop.env } }).desktop
-    const box = {
-      title: '',
-      message: 'Trouble',
-      detail: '',
-      buttons: ['Quit', 'Copy'],
-      defaultId: 1,
-      cancelId: 0,
-    }
     for (let boxes = 0; boxes < 2; boxes++) {
-      expect(await answerWith('Return', desktop, dialogs.message(box))).toBe(1)
+      expect(await answerWith('Return', desktop, dialogs.message(BOX))).toBe(1)
       await clipboard.writeText('x')
     }
   },

@@ -1,4 +1,5 @@
 import { within } from '../../../node/within.ts'
+import type { PlatformError } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import type { Engines } from '../engines/engine-pool.ts'
 import type { Closed, InternalPage, InternalPageOptions, Size } from './internal-pages.ts'
@@ -30,43 +31,44 @@ export async function showDialog(...dialog: Parameters<typeof openDialogPage>): 
   while (lost) ({ lost } = await (await openDialogPage(...dialog)).closed)
 }
 
-/** Opens an internal page that runs a script, and passes on its messages. An empty one means "loaded". */
+/** Opens an internal page that runs a script, and passes on its messages. */
 export async function openDialogPage(
   engines: Engines,
   { title, script, props, window, fitsText = false }: DialogPageOptions,
   onMessage: (message: string, page: DialogPage) => void,
 ): Promise<DialogPage> {
-  let loaded = () => {}
-  const loading = new Promise<void>(resolve => {
-    loaded = resolve
-  })
   const opening = engines
     .openInternalPage({
       html: `<!doctype html><html lang="en" style="color-scheme: ${engines.colorScheme}"><meta charset="utf-8"><title>${escapeHtml(title)}</title><body>
 <script>const props = ${JSON.stringify(props).replaceAll('<', '\\u003c')}</script>
 <script>${script}</script>
-<script>postToHost('')</script>`,
+<script>const loaded = true</script>`,
       window,
       async prepare(session) {
         session.on('Runtime.bindingCalled', ({ payload }) => {
-          if (payload === '') loaded()
-          // If opening fails, the caller gets that error.
-          else
-            opening.then(
-              page => onMessage(payload, page),
-              () => {},
-            )
+          opening.then(
+            page => onMessage(payload, page),
+            () => {}, // The caller gets this error.
+          )
         })
         await session.send('Runtime.enable')
         await session.send('Runtime.addBinding', { name: 'postToHost' })
       },
     })
     .then(async (page): Promise<DialogPage> => {
-      if ((await within(LOAD_MS, Promise.race([loading, page.closed]))) === null) {
-        page.close()
-        throw fault('FAILED', 'The window stayed empty.')
+      try {
+        const loaded = await within(LOAD_MS, hasLoaded(page))
+        if (loaded === null) throw fault('FAILED', 'The window stayed empty.')
+        // Escape stops a page that is still loading, and it cancels every dialog.
+        if (!loaded) page.close()
+        else if (window) await within(LOAD_MS, place(page, window, fitsText))
+      } catch (error) {
+        // Of a page that has closed meanwhile, `closed` tells.
+        if ((error as PlatformError).code !== 'CLOSED') {
+          page.close()
+          throw error
+        }
       }
-      if (window) await within(LOAD_MS, place(page, window, fitsText))
       return {
         closed: page.closed,
         close: () => page.close(),
@@ -81,6 +83,19 @@ export async function openDialogPage(
       }
     })
   return opening
+}
+
+/** Waits until the page is complete; returns false if its loading was stopped before that. */
+async function hasLoaded(page: InternalPage): Promise<boolean> {
+  const { result } = await page.send('Runtime.evaluate', {
+    expression: `new Promise(resolve => {
+      const check = () => document.readyState === 'complete' && resolve(typeof loaded === 'boolean')
+      document.addEventListener('readystatechange', check)
+      check()
+    })`,
+    awaitPromise: true,
+  })
+  return result.value
 }
 
 /** Gives a window its size, and puts it in the upper middle of the screen. */

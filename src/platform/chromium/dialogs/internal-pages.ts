@@ -41,8 +41,8 @@ export interface InternalPages {
   open(options: InternalPageOptions): Promise<InternalPage>
   /** Whether this new page of the engine is one of them. */
   claims(target: { targetId: string; url: string }): boolean
-  /** The document for an address, resolving once its page is prepared; null when the address is none of ours. */
-  documentAt(url: string): Promise<string> | null
+  /** The document for an address; null when none is to be loaded there. */
+  documentAt(url: string): string | null
   /**
    * Gives the first dialog the window that the engine started with, if it has no other. There the window of an answered
    * dialog stays until the next one shows or the engine ends, which both come soon: text can be copied only by an engine
@@ -64,15 +64,12 @@ interface Dialog {
   lost: boolean
 }
 
-interface PendingPage {
-  document: Promise<string>
-  appeared(targetId: string): void
-}
-
 export type Size = NonNullable<InternalPageOptions['window']>
 
 export function createInternalPages(engine: Engine): InternalPages {
-  const pending = new Map<string, PendingPage>()
+  /** By address, what to tell of a window that has still to appear. */
+  const awaited = new Map<string, (targetId: string) => void>()
+  const documents = new Map<string, string>()
   /** The window that the engine started with, until a dialog takes it. */
   let firstWindow: string | null = null
   /** Whether the window of an answered dialog stays until the next one shows. */
@@ -83,12 +80,8 @@ export function createInternalPages(engine: Engine): InternalPages {
 
   const open = async ({ html, window, prepare }: InternalPageOptions): Promise<InternalPage> => {
     const address = `${ORIGIN}/${randomUUID()}`
-    let release = (_: string) => {}
-    const document = new Promise<string>(resolve => {
-      release = resolve
-    })
     const appeared = new Promise<string>((resolve, reject) => {
-      pending.set(address, { document, appeared: resolve })
+      awaited.set(address, resolve)
       const late = () => reject(fault('FAILED', 'The window did not open.'))
       setTimeout(late, OPEN_TIMEOUT_MS).unref()
       engine.closed.then(late)
@@ -116,8 +109,8 @@ export function createInternalPages(engine: Engine): InternalPages {
         session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
         prepare?.(session),
       ])
-      release(html)
-      if (first || !window) await session.send('Page.navigate', { url: address })
+      documents.set(address, html)
+      await session.send('Page.navigate', { url: address })
       const setBounds = (bounds: Protocol.Browser.Bounds) => place(targetId, bounds)
       if (window) {
         await setBounds(window)
@@ -126,9 +119,9 @@ export function createInternalPages(engine: Engine): InternalPages {
         keep(null)
       }
       return { ...session, closed, setBounds, close: () => fireAndForget(close(dialog)) }
-    } catch (error) {
-      pending.delete(address)
-      throw error
+    } finally {
+      awaited.delete(address)
+      documents.delete(address)
     }
   }
 
@@ -176,8 +169,8 @@ export function createInternalPages(engine: Engine): InternalPages {
   return {
     open,
     claims({ targetId, url }) {
-      pending.get(url)?.appeared(targetId)
-      return pending.has(url)
+      awaited.get(url)?.(targetId)
+      return awaited.has(url)
     },
     useFirstWindow(targetId) {
       firstWindow = targetId
@@ -196,10 +189,6 @@ export function createInternalPages(engine: Engine): InternalPages {
       front.lost = true
       closeWindow(front.targetId)
     },
-    documentAt(url) {
-      const page = pending.get(url)
-      pending.delete(url)
-      return page?.document ?? null
-    },
+    documentAt: url => documents.get(url) ?? null,
   }
 }

@@ -46,7 +46,7 @@ export async function interceptRequests(
     if (paused.resourceType === 'Document') {
       // Internal pages come first: finding a frame's page may have to wait for a page that hangs.
       const document = internalPages.documentAt(url)
-      if (document) return fulfil(requestId, 200, INTERNAL_PAGE_HEADERS, base64(await document))
+      if (document !== null) return fulfil(requestId, 200, INTERNAL_PAGE_HEADERS, base64(document))
       gate = await gateOf(frameId)
       // Any other reason than "aborted" would put an error page in the page's place.
       const redirected = paused.redirectedRequestId !== undefined

@@ -1,5 +1,4 @@
 import { within } from '../../../node/within.ts'
-import type { PlatformError } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import type { Engines } from '../engines/engine-pool.ts'
 import type { Closed, InternalPage, InternalPageOptions, Size } from './internal-pages.ts'
@@ -56,19 +55,12 @@ export async function openDialogPage(
       },
     })
     .then(async (page): Promise<DialogPage> => {
-      try {
-        const loaded = await within(LOAD_MS, hasLoaded(page))
-        if (loaded === null) throw fault('FAILED', 'The window stayed empty.')
-        // Escape stops a page that is still loading, and it cancels every dialog.
-        if (!loaded) page.close()
-        else if (window) await within(LOAD_MS, place(page, window, fitsText))
-      } catch (error) {
-        // Of a page that has closed meanwhile, `closed` tells.
-        if ((error as PlatformError).code !== 'CLOSED') {
-          page.close()
-          throw error
-        }
-      }
+      // Both steps fail if the window closes meanwhile, of which `closed` tells.
+      const loaded = await within(LOAD_MS, hasLoaded(page).catch(() => false))
+      // Escape stops a page that is still loading, and it cancels every dialog.
+      if (!loaded) page.close()
+      if (loaded === null) throw fault('FAILED', 'The window stayed empty.')
+      if (loaded && window) await within(LOAD_MS, place(page, window, fitsText).catch(() => {}))
       return {
         closed: page.closed,
         close: () => page.close(),

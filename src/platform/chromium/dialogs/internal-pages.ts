@@ -146,7 +146,8 @@ export function createInternalPages(engine: Engine): InternalPages {
   const closeWindow = (targetId: string) => fireAndForget(engine.send('Target.closeTarget', { targetId }))
 
   const keep = (targetId: string | null) => {
-    if (kept) closeWindow(kept)
+    // A double click closes a dialog twice.
+    if (kept && kept !== targetId) closeWindow(kept)
     kept = targetId
   }
 

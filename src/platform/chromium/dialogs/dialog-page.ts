@@ -55,12 +55,11 @@ export async function openDialogPage(
       },
     })
     .then(async (page): Promise<DialogPage> => {
-      // Both steps fail if the window closes meanwhile, of which `closed` tells.
-      const loaded = await within(LOAD_MS, hasLoaded(page).catch(() => false))
+      const loaded = await unlessClosed(hasLoaded(page))
       // Escape stops a page that is still loading, and it cancels every dialog.
       if (!loaded) page.close()
       if (loaded === null) throw fault('FAILED', 'The window stayed empty.')
-      if (loaded && window) await within(LOAD_MS, place(page, window, fitsText).catch(() => {}))
+      if (loaded && window) await unlessClosed(place(page, window, fitsText))
       return {
         closed: page.closed,
         close: () => page.close(),
@@ -75,6 +74,12 @@ export async function openDialogPage(
       }
     })
   return opening
+}
+
+/** Waits for a step of opening. One that fails because the window closes is no failure: `closed` tells of that. */
+function unlessClosed<T>(step: Promise<T>): Promise<T | false | null> {
+  const ended = step.catch((): false => false)
+  return within(LOAD_MS, ended)
 }
 
 /** Waits until the page is complete; returns false if its loading was stopped before that. */

@@ -131,9 +131,8 @@ export function createInternalPages(engine: Engine): InternalPages {
       const flags = [`--app=${url}`, `--window-size=${window.width},${window.height}`]
       if (engine.openWindow(flags)) return null
     }
-    // A hidden page takes no commands while its first document is held back, so that comes later.
-    const page = window ? { url, newWindow: true, ...window } : { url: 'about:blank', hidden: true }
-    return (await engine.send('Target.createTarget', page)).targetId
+    const look = window ? { newWindow: true, ...window } : { hidden: true }
+    return (await engine.send('Target.createTarget', { url, ...look })).targetId
   }
 
   const place = async (targetId: string, bounds: Protocol.Browser.Bounds) => {

@@ -202,9 +202,12 @@ test('a page that hangs keeps nobody from copying', async () => {
   const own = startWeb()
   const { page } = await openWindow(own, { '/': '' })
   await page.load('app://app/')
-  const hanging = page.run('while (true);', { timeoutMs: 60_000 })
-  hanging.catch(() => {})
+  let hangs = true
+  page.run('while (true);', { timeoutMs: 20_000 }).catch(() => {
+    hangs = false
+  })
   await createDesktopServices(own.engines).clipboard.writeText('x')
+  expect(hangs).toBe(true)
 })
 
 test('where no box can be seen, its text goes to standard error and all counts as cancelled', async () => {

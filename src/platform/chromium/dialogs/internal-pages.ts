@@ -131,8 +131,9 @@ export function createInternalPages(engine: Engine): InternalPages {
       const flags = [`--app=${url}`, `--window-size=${window.width},${window.height}`]
       if (engine.openWindow(flags)) return null
     }
-    const look = window ? { newWindow: true, ...window } : { hidden: true }
-    return (await engine.send('Target.createTarget', { url, ...look })).targetId
+    // A hidden page takes no commands until its first request is decided, which waits for a page that hangs.
+    const page = window ? { url, newWindow: true, ...window } : { url: 'about:blank', hidden: true }
+    return (await engine.send('Target.createTarget', page)).targetId
   }
 
   const place = async (targetId: string, bounds: Protocol.Browser.Bounds) => {

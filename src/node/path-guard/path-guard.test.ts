@@ -106,7 +106,7 @@ test('what later runs as the person is told apart', () => {
     .config/environment.d/a.conf .local/share/systemd/user/a.service Desktop/a.desktop store/HEAD
     .node_modules/a.js .node_libraries/a.js .nvm/nvm.sh node-v22/etc/npmrc
     .xprofile .xsession .xsessionrc .config/fish/functions/fish_prompt.fish
-    .bash_completion .bashrc.d/a .local/share/bash-completion/completions/git`
+    .bash_completion .bashrc.d/a .local/share/bash-completion/completions/git .config/chromium-flags.conf`
   const rests = '.gitignore a.git config hooks/x notes.md Makefile.md conf.d/a .local/share/a HEAD.md'
   const open = new PathGuard({ writableRoots: ['/ws'], readDenylist: [] })
   const told = (paths: string) =>

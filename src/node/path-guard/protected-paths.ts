@@ -60,6 +60,8 @@ export const DEFERRED_EXECUTION_PATTERNS: readonly RegExp[] = [
   /(^|\/)\.local\/(bin|share\/(systemd|bash-completion))(\/|$)/i,
   /(^|\/)environment\.d(\/|$)/i,
   /\.desktop$/i,
+  // On Arch a browser takes flags from here, and one of them can name a program.
+  /(^|\/)[^/]+-flags\.conf$/i,
   /(^|\/)\.github\/workflows(\/|$)/i,
 ]
 

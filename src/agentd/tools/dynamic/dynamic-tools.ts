@@ -20,8 +20,15 @@ export function dynamicTools(services: {
   const { store } = services
   const bridge = new DynamicToolBridge(services.host)
 
-  return async function executeDynamicTool({ state, turn, callId, input: use, signal, ...call }) {
-    const { name: tool, input } = use
+  return async function executeDynamicTool({
+    state,
+    turn,
+    callId,
+    input: { name: tool, input },
+    signal,
+    timeLeft,
+    awaitsPerson,
+  }) {
     const threadId = state.thread.id
     const finish = beginItem<DynamicToolCallItem>(store, state, {
       ...newItem(turn.id),
@@ -31,11 +38,11 @@ export function dynamicTools(services: {
       input,
     })
 
-    const request = { threadId, turnId: turn.id, callId, tool, args: input }
-    const { text, providerContent, ...ending } = await bridge.call(request, signal)
+    const call = { threadId, turnId: turn.id, callId, tool, args: input }
+    const { text, providerContent, ...ending } = await bridge.call(call, signal)
     // Nothing has run while its card was open. At the turn's time limit the main process keeps the card.
-    if (ending.status === 'interrupted' && call.awaitsPerson?.())
-      ending.decision = call.timeLeft?.() === 0 ? 'held' : 'denied'
+    if (ending.status === 'interrupted' && awaitsPerson?.())
+      ending.decision = timeLeft?.() === 0 ? 'held' : 'denied'
     const success = ending.status === 'completed'
 
     finish({ ...ending, output: text })

@@ -67,8 +67,9 @@ interface Dialog {
 export type Size = NonNullable<InternalPageOptions['window']>
 
 export function createInternalPages(engine: Engine): InternalPages {
-  /** By address, what to tell of a window that has still to appear. */
+  /** By its address, who waits for a window to appear, and then gets its target id. */
   const awaited = new Map<string, (targetId: string) => void>()
+  /** By address, what is just being loaded. */
   const documents = new Map<string, string>()
   /** The window that the engine started with, until a dialog takes it. */
   let firstWindow: string | null = null

@@ -1,5 +1,5 @@
 export { type BrowserMutation, isBrowserMutationAction } from './actions/action-kinds.ts'
-export type { BrowserMutationRequest } from './actions/approve-mutation.ts'
+export type { AuthorizeMutation } from './actions/approve-mutation.ts'
 export type { BrowserReceipt } from './actions/perform.ts'
 export { BrowserService } from './browser-service.ts'
 export { BrowserError } from './errors.ts'

@@ -189,6 +189,20 @@ test('asking stops after sixty cards in an hour', async () => {
   expect(answer('allow_once')).toMatchObject({ accepted: true })
 })
 
+test('a page’s forms can be sent one after another, however many there are, while the person allows them', async () => {
+  const { bridge, answer } = launch()
+  const save = { ...fill, action: 'click', allowTaskGrant: false }
+  for (const decision of ['allow_once', 'deny'] as const) {
+    for (let sent = 0; sent < 60; sent++) {
+      const asked = bridge.requestBrowserApproval(save)
+      answer(decision)
+      expect(await asked).toMatchObject({ decision, source: 'person' })
+    }
+  }
+  const { reason } = await bridge.requestBrowserApproval(save)
+  expect(reason).toContain('Too many approvals')
+})
+
 test('an approved card of an earlier run lets its action through once', async () => {
   const before = launch()
   const asked = before.bridge.requestCommandApproval(command('touch a'))

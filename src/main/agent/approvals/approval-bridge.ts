@@ -58,7 +58,7 @@ export class ApprovalBridge {
   /** By thread id. A thread without an entry counts as attended. */
   readonly #attended = new Map<string, boolean>()
   readonly #pending = new Map<string, PendingApprovalEntry>()
-  /** When the live cards of the last hour were shown, the oldest first. */
+  /** When the live cards that count towards the hourly limit were shown, the oldest first. */
   readonly #promptTimes: number[] = []
   #sessionCount = 0
 
@@ -249,7 +249,12 @@ export class ApprovalBridge {
       })
     }
     this.#held.withdraw(card)
-    return this.#record(question, await this.#ask(card))
+    const answer = await this.#ask(card)
+    // Each "Save" of a form needs a card of its own: sixty invoices are no reason to stop asking.
+    const isAskedEachTime = card.kind === 'browser' && !offer
+    if (isAskedEachTime && answer.decision === 'allow_once')
+      this.#promptTimes.splice(this.#promptTimes.indexOf(card.presentedAt), 1)
+    return this.#record(question, answer)
   }
 
   #cardFor(question: Question<AskableAction>): PresentedApproval {

@@ -23,8 +23,13 @@ export interface BrowserMutationRequest {
   allowTaskGrant: boolean
 }
 
-/** Resolves to whether the person approved, or to "hold" when their answer is put off. */
-export type AuthorizeMutation = (request: BrowserMutationRequest) => Promise<boolean | 'hold'>
+/**
+ * Resolves to whether the person approved, to "hold" when their answer is put off, or to why it was refused without
+ * their answer.
+ */
+export type AuthorizeMutation = (
+  request: BrowserMutationRequest,
+) => Promise<boolean | 'hold' | { refusal: string }>
 
 /**
  * Throws unless the person approves this interaction of the agent, and the page is afterwards still the same. Returns the
@@ -57,7 +62,9 @@ export async function approveMutation(
   if (answer !== true) {
     throw new BrowserServiceError(
       'MUTATION_APPROVAL_REQUIRED',
-      'The person did not approve this interaction. A refusal is final — find another way or explain why there is not one.',
+      answer
+        ? answer.refusal
+        : 'The person did not approve this interaction. A refusal is final — find another way or explain why there is not one.',
       'denied',
     )
   }

@@ -3,6 +3,7 @@ import { inPage, serveWeb } from '../../../platform/chromium/web.fixture.ts'
 import type { Page } from '../../../platform/contract.ts'
 import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import { failure, startBrowser, TASK } from '../browser.fixture.ts'
+import type { AuthorizeMutation } from './approve-mutation.ts'
 
 test('a snapshot lists what can be seen and used, and never what a field holds', async () => {
   const { agent, person, open } = await startBrowser({
@@ -270,8 +271,9 @@ test('nothing is clicked without an approval, or once what was approved has chan
     await inPage("location.hash = 'other'")
     await reported
   }
-  const cases: [answer: () => Promise<boolean | 'hold'>, error: object][] = [
+  const cases: [answer: AuthorizeMutation, error: object][] = [
     [async () => false, { code: 'MUTATION_APPROVAL_REQUIRED', decision: 'denied' }],
+    [async () => ({ refusal: 'Too many cards.' }), { message: 'Too many cards.', decision: 'denied' }],
     [async () => 'hold', { code: 'MUTATION_APPROVAL_HELD', message: HELD_EFFECT_RESULT, decision: 'held' }],
     [
       meanwhile(() => inPage("pay.textContent = pay.textContent.replace('499', '4999')")),

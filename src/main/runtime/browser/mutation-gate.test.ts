@@ -5,8 +5,8 @@ import type { BrowserMutation } from '../../browser/index.ts'
 import { browserAction } from './browser-arguments.ts'
 import { MutationGate } from './mutation-gate.ts'
 
-function gateThatHears(decision: string, status: ThreadStatus) {
-  const requestBrowserApproval = vi.fn(async () => ({ decision }) as ApprovalDecision)
+function gateThatHears(answer: ApprovalDecision, status: ThreadStatus) {
+  const requestBrowserApproval = vi.fn(async () => answer)
   const gate = new MutationGate({
     approvalBridge: { requestBrowserApproval },
     threads: { statusOf: () => status },
@@ -31,17 +31,18 @@ function gateThatHears(decision: string, status: ThreadStatus) {
 }
 
 test.each([
-  ['allow_once', 'running', true],
-  ['allow_once', 'interrupting', false],
-  ['deny', 'running', false],
-  ['hold', 'running', 'hold'],
-] as const)('the answer %s while the thread is %s gives %s', async (decision, status, expected) => {
-  const { noted, authorize } = gateThatHears(decision, status)
-  expect(await authorize(noted('call', { action: 'press', key: 'a' }))).toBe(expected)
+  [{ decision: 'allow_once' }, 'running', true],
+  [{ decision: 'allow_once' }, 'interrupting', { refusal: 'The task was stopped.' }],
+  [{ decision: 'deny', source: 'person' }, 'running', false],
+  [{ decision: 'deny', reason: 'Too many approvals.' }, 'running', { refusal: 'Too many approvals.' }],
+  [{ decision: 'hold' }, 'running', 'hold'],
+] as const)('the answer %o while the thread is %s gives %o', async (answer, status, expected) => {
+  const { noted, authorize } = gateThatHears(answer, status)
+  expect(await authorize(noted('call', { action: 'press', key: 'a' }))).toEqual(expected)
 })
 
 test('the card shows exactly the action that is asked about, also while an earlier one hangs', async () => {
-  const { noted, authorize, requestBrowserApproval } = gateThatHears('allow_once', 'running')
+  const { noted, authorize, requestBrowserApproval } = gateThatHears({ decision: 'allow_once' }, 'running')
   expect(await authorize({ kind: 'press', key: 'a' })).toBe(false)
   noted('hangs', { action: 'press', key: 'b' })
   await authorize(noted('next', { action: 'press', key: 'a', modifiers: ['shift', 'hyper'], ref: ' ' }))

@@ -1,6 +1,6 @@
 import type { ApprovalBridge } from '../../agent/approvals/approval-bridge.ts'
 import { UNKNOWN_ORIGIN } from '../../agent/approvals/approval-requests.ts'
-import type { BrowserMutation, BrowserMutationRequest } from '../../browser/index.ts'
+import type { AuthorizeMutation, BrowserMutation } from '../../browser/index.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
 export interface BrowserMutationCall {
@@ -30,12 +30,12 @@ export class MutationGate {
     this.#browserMutationCalls.set(action, call)
   }
 
-  readonly authorizeBrowserMutation = async (request: BrowserMutationRequest): Promise<boolean | 'hold'> => {
+  readonly authorizeBrowserMutation: AuthorizeMutation = async request => {
     const { taskId: threadId, tabId, action, target, targetSummary, allowTaskGrant } = request
     const call = this.#browserMutationCalls.get(action)
     if (!call) return false
     const origin = request.origin ?? UNKNOWN_ORIGIN
-    const { decision } = await this.#options.approvalBridge.requestBrowserApproval({
+    const { decision, reason } = await this.#options.approvalBridge.requestBrowserApproval({
       threadId,
       ...call,
       rung: 2,
@@ -47,7 +47,8 @@ export class MutationGate {
       inputSummary: `${targetSummary}\nExact action: ${JSON.stringify({ ...action, target })}`,
     })
     if (decision === 'hold') return 'hold'
+    if (decision === 'deny') return reason ? { refusal: reason } : false
     // An approval that comes after the turn was stopped is too late.
-    return decision === 'allow_once' && this.#options.threads.statusOf(threadId) === 'running'
+    return this.#options.threads.statusOf(threadId) === 'running' || { refusal: 'The task was stopped.' }
   }
 }

@@ -136,6 +136,11 @@ export class Navigation {
     await within(STOP_TIMEOUT_MS, this.#lastMove)
   }
 
+  /** For "Leave this site?" and "Stay", which the engine does not report. An earlier navigation goes on. */
+  stay(): void {
+    this.leaving = this.#uncommitted
+  }
+
   /** Whether this is the document that we asked for ourselves. */
   isRequested(url: string): boolean {
     return url === this.#requested

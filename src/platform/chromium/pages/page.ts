@@ -355,6 +355,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
       ? Promise.race([this.owner.answerDialog(dialog), this.#answerWhenLeaving(dialog)])
       : defaultAnswer(dialog))
     if (accept === null || !open) return
+    if (dialog.type === 'beforeunload' && !accept) this.#navigation.stay()
     await this.session.send('Page.handleJavaScriptDialog', { accept, promptText: dialog.defaultPrompt })
   }
 

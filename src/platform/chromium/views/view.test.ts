@@ -160,10 +160,11 @@ test('dialogs and file fields ask the person after their own click, and never af
   expect([message.mock.calls.length, chooseFiles.mock.calls.length]).toEqual([1, 1])
 })
 
-test('a page that says something as it leaves does leave, but not while the person is asked whether to', async () => {
+test('a page that says something as it leaves does leave, but not where the person wants to stay', async () => {
   const { page, click, web } = await showView(
     `<title>Old</title><button id=go onclick="location = '/next'; alert('Saved')">Go</button>
-    <input id=ask onclick="onbeforeunload = event => event.preventDefault(); location = '/next'">`,
+    <input id=ask onclick="onbeforeunload = event => event.preventDefault(); location = '/next'">
+    <button id=sure onclick="answer = confirm('Sure?')">Sure</button>`,
   )
   let read = (_: number) => {}
   const message = vi.spyOn(web.desktop.dialogs, 'message')
@@ -174,6 +175,10 @@ test('a page that says something as it leaves does leave, but not while the pers
   await expect.poll(() => page.isLoading).toBe(false)
   expect(page.title).toBe('Old')
   await inPage(page, 'onbeforeunload = null')
+  await click('sure')
+  await expect.poll(() => message.mock.lastCall?.[0].detail).toBe('Sure?')
+  read(0)
+  expect(await inPage(page, 'return answer')).toBe(true)
 
   await click('go')
   await expect.poll(() => message.mock.lastCall?.[0].detail).toBe('Saved')

@@ -9,9 +9,8 @@ const QUIET_MS = 200
 const MAX_ANSWER_MS = 5000
 
 /**
- * Lets a click or a key work, and fails if the page wanted something that it was refused, so that the step did nothing:
- * an answer to "Are you sure?" while nobody looks, or a download. Returns the address that the page wanted a new window
- * for, if it did.
+ * Lets a click or a key work, and fails if the page wanted something that it was refused: an answer to "Are you sure?"
+ * while nobody looks, or a download. Returns the address that the page wanted a new window for, if it did.
  */
 export async function unlessRefused(page: Page, work: () => Promise<unknown>): Promise<string | undefined> {
   let declined: string | undefined
@@ -59,7 +58,7 @@ export async function unlessRefused(page: Page, work: () => Promise<unknown>): P
   if (isDownload) {
     throw new BrowserServiceError(
       'DOWNLOAD_REFUSED',
-      'That began a download, which this browser does not keep. No file was saved.',
+      'That began a download, which this browser does not keep. No file was saved, but the step itself may have taken effect, such as an order: look at the page before you repeat it.',
     )
   }
   return windowUrl

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import type { BrowserTarget } from '../../../shared/browser.ts'
 import { HELD_EFFECT_RESULT } from '../../../shared/tasks/held-effects.ts'
 import { BrowserServiceError } from '../errors.ts'
@@ -14,7 +15,7 @@ export interface BrowserMutationRequest {
   actor: 'agent'
   /** As it was given to `perform`. */
   action: BrowserMutation
-  /** The action's own or, for a key without one, what has the focus. */
+  /** The element, by a reference that outlasts the snapshot: an approval may come after the next one. */
   target: BrowserTarget
   origin: string | null
   /** The element in words, for the approval card. */
@@ -46,13 +47,13 @@ export async function approveMutation(
   const { revision } = tab
   const { url } = tab.page
   // Throws for a stale reference, so that nobody is asked about an element that is gone.
-  const { description, consequential } = tab.resolveTarget(target)
+  const { description, consequential, number, signature } = tab.resolveTarget(target)
   const answer = await authorize({
     taskId: browser.taskId,
     tabId: tab.id,
     actor: 'agent',
     action,
-    target,
+    target: { ref: hash('sha256', JSON.stringify([revision, number, signature])) },
     origin: browserOrigin(url),
     targetSummary: description,
     allowTaskGrant: !isConsequential(action, consequential),

@@ -355,15 +355,22 @@ test('a key without a target is for what has the focus when the person is asked'
   ])
 })
 
-test('an approval that is given later for a key without a target is for that page only', async () => {
-  const { agent, open, authorize } = await startBrowser({ '/': '<button autofocus>Continue</button>' })
+test('an approval that is given later is for that element of that page, however often the agent looks', async () => {
+  const { agent, open, refs, authorize } = await startBrowser({
+    '/': '<button autofocus>Continue</button><button>Continue</button>',
+  })
   authorize.mockResolvedValue('hold')
-  const press = () => agent({ kind: 'press', key: 'Enter' }).catch(() => authorize.mock.lastCall?.[0].target)
+  const asked = () => authorize.mock.lastCall?.[0].target
+  const press = () => agent({ kind: 'press', key: 'Enter' }).catch(asked)
+  const click = async () => agent({ kind: 'click', target: (await refs())('Continue') }).catch(asked)
   await open('/')
-  const asked = await press()
-  expect(await press()).toEqual(asked)
+  const element = await press()
+  expect([await click(), await press(), await click()]).toEqual([element, element, element])
+  const { elements } = await agent({ kind: 'snapshot' })
+  const target = { ref: elements[1]?.ref ?? '' }
+  expect(await agent({ kind: 'click', target }).catch(asked)).not.toEqual(element)
   await open('/')
-  expect(await press()).not.toEqual(asked)
+  expect(await press()).not.toEqual(element)
 })
 
 test('the card for a key names the entry that has the focus by then, and other references keep theirs', async () => {

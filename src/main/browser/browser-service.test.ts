@@ -92,6 +92,20 @@ test('a pop-up opens as a tab only for the person, and a tab that closes itself 
   await expect.poll(titles).toEqual([' true'])
 })
 
+test('a download that wants a tab of its own leaves none, and the person is told where they clicked', async () => {
+  const { service, agent, open, touch, site } = await startBrowser({
+    '/': '<title>Bills</title><a target=_blank href=/bill>Bill</a>',
+    '/bill': (_, response) => response.writeHead(200, { 'content-disposition': 'attachment' }).end('x'),
+  })
+  await open('/other')
+  await agent({ kind: 'open', url: site, newTab: true })
+  service.setControl(TASK, 'human', 'human')
+  await touch('a')
+  await expect
+    .poll(() => service.connectionState(TASK)?.tabs)
+    .toMatchObject([{ title: '/other' }, { title: 'Bills', active: true, refusedDownload: true }])
+})
+
 test('a tab gets its icon, and keeps it as long as its document', async () => {
   const { service, open } = await startBrowser({
     '/': '<link rel=icon href="data:,"><link rel=icon href=/icon>',

@@ -51,10 +51,7 @@ export class Tab {
     // A snapshot that was taken after the navigation had started may still be of the old document.
     page.on('arrived', () => references.clearTab(this.id))
     page.on('icons', ({ urls }) => void this.#loadIcon(urls))
-    page.on('download-refused', () => {
-      this.#refusedDownload = true
-      changed()
-    })
+    page.on('download-refused', () => this.tellOfDownload())
     for (const event of ['navigating', 'arrived', 'loading', 'title'] as const) page.on(event, changed)
   }
 
@@ -71,6 +68,12 @@ export class Tab {
       faviconUrl: this.#faviconDataUrl,
       refusedDownload: this.#refusedDownload,
     }
+  }
+
+  /** Tells the person, until the next document, that a file was not kept. */
+  tellOfDownload(): void {
+    this.#refusedDownload = true
+    this.#options.changed()
   }
 
   resolveTarget(target: BrowserTarget): ReferencedElement {

@@ -1,4 +1,4 @@
-import type { Profile, View } from '../../platform/contract.ts'
+import type { PlatformError, Profile, View } from '../../platform/contract.ts'
 import type { BrowserState } from '../../shared/browser.ts'
 import { Control, taskDisconnected } from './control.ts'
 import { ElementReferenceStore } from './element-references.ts'
@@ -113,10 +113,10 @@ export class TaskBrowser {
     const view = await profile.newView()
     if (this.control.closed) throw taskDisconnected()
     viewMade(view)
-    const tab = new Tab(view, {
+    const tab: Tab = new Tab(view, {
       references: this.references,
       changed: () => this.#changed(),
-      popUp: url => void this.#openPopUp(url),
+      popUp: url => void this.#openPopUp(url, tab),
     })
     this.#tabs.set(tab.id, tab)
     tab.page.on('gone', ({ reason }) => reason === 'engine-gone' && lost())
@@ -139,14 +139,19 @@ export class TaskBrowser {
     tab.page.close()
   }
 
-  async #openPopUp(url: string): Promise<void> {
+  async #openPopUp(url: string, opener: Tab): Promise<void> {
     // One at a time: a page that calls `window.open` in a loop would otherwise start a process for each call.
     if (this.control.value === 'agent' || this.#openingPopUp) return
     this.#openingPopUp = true
     // Nobody waits for a pop-up: one that cannot open is dropped, and a failed load shows in its tab.
     const tab = await this.openTab().catch(() => undefined)
     this.#openingPopUp = false
-    tab?.page.load(url).catch(() => {})
+    tab?.page.load(url).catch((error: PlatformError) => {
+      if (error.code !== 'DOWNLOAD' || !this.#tabs.has(opener.id)) return
+      opener.tellOfDownload()
+      if (tab.id === this.#activeTabId) this.activateTab(opener)
+      return this.closeTab(tab)
+    })
   }
 
   #changed(): void {

@@ -25,25 +25,14 @@ export class ElementReferenceStore {
     this.clearTab(tabId)
     return elements.map(raw => {
       const { tag, role, name, text, disabled } = raw
-      return { ref: this.#refer(tabId, revision, referenced(raw)), tag, role, name, text, disabled }
+      return { ref: this.add(tabId, revision, raw), tag, role, name, text, disabled }
     })
   }
 
-  /** Returns the reference for one more element, or the one that it has: an approval may be for that. */
+  /** Returns the reference for one more element. */
   add(tabId: string, revision: number, raw: RawElement): string {
-    const element = referenced(raw)
-    for (const [ref, stored] of this.#references) {
-      const isOfPage = stored.tabId === tabId && stored.revision === revision
-      const { number, signature, description } = stored.element
-      const readsAlike = signature === element.signature && description === element.description
-      if (isOfPage && number === element.number && readsAlike) return ref
-    }
-    return this.#refer(tabId, revision, element)
-  }
-
-  #refer(tabId: string, revision: number, element: ReferencedElement): string {
     const ref = `el_${randomUUID()}`
-    this.#references.set(ref, { tabId, revision, element })
+    this.#references.set(ref, { tabId, revision, element: referenced(raw) })
     return ref
   }
 

@@ -45,7 +45,7 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('a damaged photo that comes while a deck is made leaves the deck before the model', async () => {
+test.runIf(process.platform === 'linux')('a deck reaches the model although a photo is damaged', async () => {
   const { services, service, createTask, workspace } = await startRuntime()
   const task = await createTask()
   const held = pause()

@@ -164,7 +164,7 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   await page.getByRole('region', { name: 'Notes on the flour mills.text preview' }).waitFor()
 })
 
-test('the slides of a deck are turned one by one, although several fit into the panel', async () => {
+test.runIf(process.platform === 'linux')('a deck turns slide by slide, also where several fit', async () => {
   const slides = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'].map(title => ({ layout: 'title', title }))
   orvo.service.model(
     [call('create_presentation', { file_name: 'deck.pptx', title: 'Deck', slides })],

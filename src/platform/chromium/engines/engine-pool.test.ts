@@ -51,7 +51,9 @@ test('what an engine on another machine has locked opens only where no other Orv
   }
   const shared = startWeb({ holdsRoot: () => false })
   lock(shared.root, 'orvo-app')
-  await expect(openWindow(shared, {})).rejects.toMatchObject({ code: 'PROFILE_BUSY' })
+  // On a Mac Chromium takes such a profile over, and only the lock of the data folder keeps another Orvo out.
+  if (process.platform === 'linux')
+    await expect(openWindow(shared, {})).rejects.toMatchObject({ code: 'PROFILE_BUSY' })
 
   const own = startWeb()
   for (const name of ['orvo-app', 'task-one']) lock(own.root, name)

@@ -297,6 +297,27 @@ test('archiving stops a task with its specialists, and keeps what waits there un
   expect(specialist.stored()).toEqual(['Help', 'Help more', 'Done.', 'Go on', 'Done.'])
 })
 
+test('a specialist that is archived after its leader rests by itself, and keeps what was written there', async () => {
+  const orvo = await startRuntime()
+  const { conversations } = orvo.services
+  const leader = await orvo.createTask()
+  const specialist = await orvo.createTask({ parentConversationId: leader.id })
+  const working = pause()
+  orvo.service.model([working.here], ...Array(3).fill([say('Done.')]))
+  await specialist.send('Help')
+  await working.reached
+  await specialist.send('Help more', { source: 'manager' })
+  for (const { id } of [leader, specialist])
+    await conversations.archive({ conversationId: id, archived: true })
+  await conversations.archive({ conversationId: specialist.id, archived: false })
+  await leader.send('Go on')
+  await leader.idle()
+  await conversations.remove({ conversationId: leader.id })
+  await specialist.send('You too')
+  await specialist.idle()
+  expect(specialist.stored()).toEqual(['Help', 'You too', 'Done.', 'Help more', 'Done.'])
+})
+
 test('what the person writes while a task is being archived brings it back', async () => {
   const orvo = await startRuntime()
   const task = await orvo.createTask()

@@ -3,10 +3,10 @@ import type { DbHandle } from '../sqlite/handle.ts'
 
 /**
  * Puts a task to rest: it starts nothing by itself until the person goes on in the task `restsWith`. That is the task
- * itself or, if it was archived along with the one that created it, that one. A task that rests already stays as it is.
+ * itself or, if it was archived along with the one that created it, that one.
  */
 export function putToRest(db: DbHandle, threadId: string, restsWith: string): void {
-  db.prepare('UPDATE threads SET rests_with = coalesce(rests_with, ?) WHERE id = ?').run(restsWith, threadId)
+  db.prepare('UPDATE threads SET rests_with = ? WHERE id = ?').run(restsWith, threadId)
 }
 
 /** The person goes on in a task. Returns its thread, and those that rested with it. */

@@ -88,8 +88,8 @@ export class MessageSender {
   }
 
   /**
-   * Stops a task: its queue, its cards and its turn. A message sent before it is stopped too. Of an archived task the
-   * queue stays: nothing that was written there is lost.
+   * Stops a task: its queue, its cards and its turn. A message sent before it is stopped too. What waits in a task that is
+   * archived, or rests already, stays there: nothing of it is lost.
    */
   interrupt(
     conversationId: string,
@@ -104,19 +104,23 @@ export class MessageSender {
         // After what was written before, and before the stop, which takes a moment: a message that comes meanwhile brings
         // the task back.
         if (archivedWith === conversationId) setConversationArchived(db, conversationId, true)
-        const threadId = threadForConversation(db, conversationId)?.id
-        if (!threadId) return { quiescedInMs: 0 }
+        const thread = threadForConversation(db, conversationId)
+        if (!thread) return { quiescedInMs: 0 }
+        const threadId = thread.id
         // The daemon will say so too, but what works for the turn must not begin anything in the meantime.
         if (threads.statusOf(threadId) === 'running') threads.setStatus(threadId, 'interrupting')
-        // A write that fails must not keep the agent at work.
+        const isResting = thread.restsWith !== null
         const restsWith = byPerson ? conversationId : archivedWith
-        if (restsWith) attempt('task.rest_failed', () => putToRest(db, threadId, restsWith), { threadId })
+        // A leader that is archived changes nothing for a task that rests already. A write that fails must not keep the
+        // agent at work.
+        if (restsWith && (restsWith === conversationId || !isResting))
+          attempt('task.rest_failed', () => putToRest(db, threadId, restsWith), { threadId })
         // Before the cards are closed: a Mission that still counted as live would then go on.
         events.raise('taskStopped', { conversationId, threadId, archivedWith })
         attempt(
           'queue.clear_failed',
           () => {
-            if (!archivedWith && !this.#isArchived(conversationId)) clearQueuedTurns(db, threadId)
+            if (!archivedWith && !isResting) clearQueuedTurns(db, threadId)
           },
           { threadId },
         )

@@ -140,6 +140,24 @@ test.each(['at work', 'waiting for an answer'])(
   },
 )
 
+test('what the person writes while a Mission is being archived takes it up again', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const working = pause()
+  orvo.service.model([working.here], ...segment('complete'))
+  await task.send('Do it all')
+  await working.reached
+  await Promise.all([
+    orvo.services.conversations.archive({ conversationId: task.id, archived: true }),
+    task.send('Do go on'),
+  ])
+  await task.idle()
+  expect(await task.summary()).toMatchObject({
+    archived: false,
+    mission: { state: 'completed', segments: 2 },
+  })
+})
+
 test('a Mission that has handed its browser over waits until it is back, or until it is stopped', async () => {
   const orvo = await startRuntime()
   const task = await orvo.createTask({ mission })

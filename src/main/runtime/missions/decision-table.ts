@@ -33,9 +33,8 @@ const OUT_OF_BUDGET: Decision = { state: 'partial_spend', reason: 'spend limit' 
 /** The first rule that applies decides. The limits come last: work that is complete is never called partial. */
 export function decide(run: MissionRun, context: DecisionContext): Decision {
   const { outcome, checkpoint } = context
-  if (context.isResting) return WAITING
-  if (outcome === 'interrupted') return STOPPED
-  if (context.heldPending) return WAITING
+  // Stop ends the Mission itself, before its turn has ended: so what interrupted this turn was archiving.
+  if (context.isResting || outcome === 'interrupted' || context.heldPending) return WAITING
   if (outcome === 'failed') return afterFailure(context)
   switch (checkpoint.status) {
     case 'complete':

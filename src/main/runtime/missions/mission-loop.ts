@@ -199,8 +199,8 @@ export class MissionLoop {
   /** Nothing else would ever start the segment, and the Mission would read as running for good. */
   noteQueuedTurnRefused(queued: QueuedTurn, reason: string): void {
     const run = this.#ownLiveRun(queued.threadId)
-    if (!run || !isContinuation(queued.parts)) return
-    deleteQueuedTurn(this.#db, queued.id)
+    if (run?.state !== 'running') return
+    if (isContinuation(queued.parts)) deleteQueuedTurn(this.#db, queued.id)
     this.#failToContinue(run, reason)
   }
 

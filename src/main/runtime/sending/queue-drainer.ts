@@ -79,7 +79,11 @@ export class QueueDrainer {
     const oldest = () => (mayStart() ? peekQueuedTurn(db, threadId) : undefined)
     if (db.readOnly || !oldest()) return
     const thread = requireThread(db, threadId)
-    await checkWorkspace(thread.cwd)
+    await checkWorkspace(thread.cwd).catch(error => {
+      const queued = oldest()
+      if (queued) events.raise('queuedTurnRefused', { queued, reason: error.message })
+      throw error
+    })
     await link.ready()
     // Read again: a task that was stopped during the waits must not start anew.
     const message = oldest()

@@ -23,7 +23,7 @@ export interface TaskEventMap {
   heldEffectClosed: OfThread
   /** Somebody has put a message straight into the thread's queue. */
   messageQueued: OfThread
-  /** The daemon would not start the oldest message of a queue. The message is still there. */
+  /** The oldest message of a queue was refused, by the daemon or for its folder. The message is still there. */
   queuedTurnRefused: { queued: QueuedTurn; reason: string }
   /** The person has done in the task's browser what the agent had asked them for. */
   browserHandedBack: OfThread

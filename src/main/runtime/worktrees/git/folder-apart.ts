@@ -1,29 +1,31 @@
-import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Worktree } from './git-reach.ts'
 import { type GitSandbox, quoted, runSteps } from './run-git.ts'
 
 /** What git keeps for one worktree besides its head and index: which files are checked out, and parts of the index. */
-const SETTINGS = /^(config\.worktree|info|sharedindex\..*)$/
+const SETTINGS = ['config.worktree', 'info', 'sharedindex.*']
 
-/** Makes a git folder in which git can work on a worktree's files and leave the worktree's own one as it is. */
-export async function makeFolderApart(repository: GitSandbox, worktree: Worktree): Promise<string> {
+/**
+ * Makes a git folder in which git can work on a worktree's files and leave the worktree's own one as it is. Only the
+ * repository's sandbox writes there: a program of the repository could have put a link in the folder's place.
+ */
+export async function makeFolderApart(repository: GitSandbox): Promise<string> {
   const apart = join(repository.scratch, 'worktree')
-  await mkdir(join(apart, 'objects'), { recursive: true })
-  await writeFile(join(apart, 'commondir'), worktree.commonGitDir)
-  const settings = (await readdir(worktree.gitDir)).filter(name => SETTINGS.test(name))
-  for (const name of settings) await symlink(join(worktree.gitDir, name), join(apart, name))
+  await runSteps(repository, [`mkdir -p ${quoted(apart)}/objects`])
   return apart
 }
 
-export function takeOutHeadAndIndex(
+export function fillFolderApart(
   repository: GitSandbox,
   apart: string,
   { gitDir, commonGitDir, head }: Worktree & { head: string },
 ): Promise<void> {
   const index = join(gitDir, 'index')
+  const settings = SETTINGS.map(name => `${quoted(gitDir)}/${name}`).join(' ')
   return runSteps(repository, [
     `cd ${quoted(apart)}`,
+    `printf %s ${quoted(commonGitDir)} > commondir`,
+    `for file in ${settings}; do if [ -e "$file" ]; then ln -s "$file" .; fi; done`,
     `echo ${head} > HEAD`,
     // Some repositories keep all references in tables, the head too.
     `if [ -e ${quoted(commonGitDir)}/reftable ]; then mkdir reftable && GIT_DIR=. GIT_WORK_TREE=. git update-ref --no-deref HEAD ${head}; fi`,

@@ -1,11 +1,20 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { git, makeRepository } from '../repository.fixture.ts'
-import { inRepository } from './git-reach.ts'
-import { gitValue } from './run-git.ts'
+import { changeWorktree, inRepository } from './git-reach.ts'
+import { gitValue, runSteps } from './run-git.ts'
 
 const EXCHANGE = `
 import ctypes
@@ -40,21 +49,42 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('git fetches nothing, for which the settings of a worktree could name a program', async () => {
+function setUp() {
   const scratch = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-git-')))
   onTestFinished(() => rmSync(scratch, { recursive: true }))
   const checkout = makeRepository(join(scratch, 'checkout'), { a: '' })
   const worktrees = join(scratch, 'worktrees')
-  git(checkout, 'config', 'extensions.worktreeConfig', 'true')
-  git(checkout, 'worktree', 'add', join(worktrees, 'task'))
+  const path = join(worktrees, 'task')
+  git(checkout, 'worktree', 'add', path)
   const commonGitDir = join(checkout, '.git')
   const gitDir = join(commonGitDir, 'worktrees/task')
-  const url = `ext::/usr/bin/touch ${commonGitDir}/hooks/pre-commit`
-  const remote = `[protocol "ext"] allow = always\n[remote "o"] promisor = true\npartialCloneFilter = blob:none\nurl = ${url}`
-  writeFileSync(join(gitDir, 'config.worktree'), remote)
-  const looked = inRepository({ commonGitDir, gitDir, worktrees }, run =>
-    run(['cat-file', '-t', '1'.repeat(40)]),
-  )
-  await expect(looked).rejects.toThrow()
-  expect(existsSync(join(commonGitDir, 'hooks/pre-commit'))).toBe(false)
+  return { scratch, worktrees, worktree: { path, branch: 'task', gitDir, commonGitDir } }
+}
+
+test.each([['protocol', 'url = ext::/usr/bin/touch RAN']])(
+  'git fetches nothing, for which a repository could name a program: %s',
+  async (_kind, naming) => {
+    const { worktrees, worktree } = setUp()
+    const { commonGitDir, gitDir } = worktree
+    const ran = join(commonGitDir, 'hooks/pre-commit')
+    const remote = `[protocol "ext"] allow = always\n[remote "o"] promisor = true\npartialCloneFilter = blob:none\n`
+    appendFileSync(join(commonGitDir, 'config'), remote + naming.replace('RAN', ran))
+    const looked = inRepository({ commonGitDir, gitDir, worktrees }, run =>
+      run(['cat-file', '-t', '1'.repeat(40)]),
+    )
+    await expect(looked).rejects.toThrow()
+    expect(existsSync(ran)).toBe(false)
+  },
+)
+
+test('nothing is written through a link that a program of the repository put into our scratch folder', async () => {
+  const { scratch, worktrees, worktree } = setUp()
+  const other = join(scratch, 'other')
+  mkdirSync(other)
+  const changed = inRepository({ ...worktree, worktrees }, async (_git, sandbox) => {
+    await runSteps(sandbox, [`ln -s ${other} ${join(sandbox.scratch, 'worktree')}`])
+    await changeWorktree(sandbox, { worktree }, run => run(['status']))
+  })
+  await expect(changed).rejects.toThrow()
+  expect(readdirSync(other)).toEqual([])
 })

@@ -9,7 +9,7 @@
  */
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { makeFolderApart, putIndexBack, takeOutHeadAndIndex } from './folder-apart.ts'
+import { fillFolderApart, makeFolderApart, putIndexBack } from './folder-apart.ts'
 import { mendRepository, removeStaleLocks } from './mend-repository.ts'
 import { takeInObjects } from './new-objects.ts'
 import { headOf, headOn, verifyBranch } from './repository.ts'
@@ -74,7 +74,7 @@ export async function changeWorktree<T>(
 ): Promise<T> {
   const { path, gitDir, commonGitDir } = worktree
   const git = gitOf(repository, { path: commonGitDir, gitDir })
-  const apart = await makeFolderApart(repository, worktree)
+  const apart = await makeFolderApart(repository)
   const objects = join(apart, 'objects')
   const reach = {
     writableRoots: [path, apart, ...filesOfLfs(commonGitDir)],
@@ -83,7 +83,7 @@ export async function changeWorktree<T>(
   const { result, before, head } = await withGit(reach, async sandbox => {
     // The repository's sandbox runs already, so this takes no time: the other one is still starting.
     const before = await headOn(git, worktree.branch)
-    await takeOutHeadAndIndex(repository, apart, { ...worktree, head: before })
+    await fillFolderApart(repository, apart, { ...worktree, head: before })
     const variables = { GIT_DIR: apart, GIT_WORK_TREE: path, ...objectsApart(objects, commonGitDir) }
     const gitApart = sandbox.gitIn(path, variables)
     return { result: await work(gitApart, sandbox), before, head: await headOf(gitApart) }

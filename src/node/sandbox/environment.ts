@@ -24,7 +24,12 @@ export function environmentOf(
   if (process.platform === 'darwin') environment.GIT_CONFIG_NOSYSTEM = '1'
   // Git fetches what a partial clone lacks, even while it only reads, by a program that the repository names. Our own
   // git may write to the person's repository, where that program could leave a hook.
-  if (readOnly || program === 'git') environment.GIT_ALLOW_PROTOCOL = ''
+  if (readOnly || program === 'git') {
+    environment.GIT_NO_LAZY_FETCH = '1'
+    // For a git of before 2.45, which does not know that variable. If none were named here, a protocol without a name
+    // would be allowed, and a repository can name an alias that runs for it. No alias has this character in its name.
+    environment.GIT_ALLOW_PROTOCOL = '_'
+  }
   // Else Linux's C library gives memory back to the system after each object that git compresses, and asks for it again:
   // that was most of the time of a commit of 14,000 small files.
   if (program === 'git') environment.MALLOC_TOP_PAD_ = `${1024 ** 2}`

@@ -421,6 +421,16 @@ test.each<[string, (gitDir: string, privateGit: string) => void]>([
   for (const file of files) expect(readFileSync(join(root, file), 'utf8')).not.toContain('hidden')
 })
 
+test('no git of ours runs a hook, also where the repository seems to keep its references in tables', async () => {
+  const { checkout, fork, change } = await setUp()
+  const gitDir = join(checkout, '.git')
+  mkdirSync(join(gitDir, 'reftable'))
+  const hook = `#!/bin/sh\ntouch ${gitDir}/ran`
+  writeFileSync(join(gitDir, 'hooks/reference-transaction'), hook, { mode: 0o755 })
+  await change(await fork('child'), 'one', 'ONE')
+  expect(existsSync(join(gitDir, 'ran'))).toBe(false)
+})
+
 test("a program that a task has git run in its worktree leaves nothing in the person's repository", async () => {
   const { checkout, manager, integration, fork, change } = await setUp(checkout => {
     makeRepository(join(checkout, 'module'), { 'a.txt': LINES, '.gitattributes': '* filter=nested' })

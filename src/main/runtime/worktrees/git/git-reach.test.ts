@@ -61,21 +61,21 @@ function setUp() {
   return { scratch, worktrees, worktree: { path, branch: 'task', gitDir, commonGitDir } }
 }
 
-test.each([['protocol', 'url = ext::/usr/bin/touch RAN']])(
-  'git fetches nothing, for which a repository could name a program: %s',
-  async (_kind, naming) => {
-    const { worktrees, worktree } = setUp()
-    const { commonGitDir, gitDir } = worktree
-    const ran = join(commonGitDir, 'hooks/pre-commit')
-    const remote = `[protocol "ext"] allow = always\n[remote "o"] promisor = true\npartialCloneFilter = blob:none\n`
-    appendFileSync(join(commonGitDir, 'config'), remote + naming.replace('RAN', ran))
-    const looked = inRepository({ commonGitDir, gitDir, worktrees }, run =>
-      run(['cat-file', '-t', '1'.repeat(40)]),
-    )
-    await expect(looked).rejects.toThrow()
-    expect(existsSync(ran)).toBe(false)
-  },
-)
+test.each([
+  ['protocol', 'url = ext::/usr/bin/touch RAN'],
+  ['alias in place of a protocol', 'url = ::x\n[alias] remote- = !touch RAN'],
+])('git fetches nothing, for which a repository could name a program: %s', async (_kind, naming) => {
+  const { worktrees, worktree } = setUp()
+  const { commonGitDir, gitDir } = worktree
+  const ran = join(commonGitDir, 'hooks/pre-commit')
+  const remote = `[protocol "ext"] allow = always\n[remote "o"] promisor = true\npartialCloneFilter = blob:none\n`
+  appendFileSync(join(commonGitDir, 'config'), remote + naming.replace('RAN', ran))
+  const looked = inRepository({ commonGitDir, gitDir, worktrees }, run =>
+    run(['cat-file', '-t', '1'.repeat(40)]),
+  )
+  await expect(looked).rejects.toThrow()
+  expect(existsSync(ran)).toBe(false)
+})
 
 test('nothing is written through a link that a program of the repository put into our scratch folder', async () => {
   const { scratch, worktrees, worktree } = setUp()

@@ -21,6 +21,8 @@ const SETTINGS: GitSetting[] = [
   ['submodule.recurse', 'false'],
   // A part of the index would lie in another file.
   ['core.splitIndex', 'false'],
+  // A repository can name a program here that lists the references of one from which it borrows objects.
+  ['core.alternateRefsCommand', 'true'],
 ]
 
 export interface GitOptions {
@@ -66,27 +68,21 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
       userDataDir: '',
       allowUnrestrictedNetwork: false,
     } as const
-    const shell = startShell(await sandboxedProgram(await policyOf(reach, scratch), ['/bin/sh']))
+    const program = await sandboxedProgram(await policyOf(reach, scratch), ['/bin/sh'])
     // Even to tell whether a file has changed, git-lfs first stores what it holds now.
     const stores: GitSetting[] = folders.readOnly ? [['lfs.storage', join(scratch, 'lfs')]] : []
+    const shell = startShell({
+      ...program,
+      env: { ...program.env, ...environmentOfGit([...SETTINGS, ...stores]) },
+    })
     const gitIn =
-      (folder: string, repository = {}): Git =>
+      (folder: string, repository?: Record<string, string>): Git =>
       async (args, { accept = [0], env, settings = [] } = {}) => {
-        const variables = Object.entries({
-          // Else a mere look at the status locks the index, under the hands of a task that still works there.
-          GIT_OPTIONAL_LOCKS: '0',
-          // Some failures are known by git's words, which it otherwise says in the person's language.
-          LANGUAGE: 'en',
-          ...repository,
-          ...env,
-        })
-        const options = [...SETTINGS, ...stores, ...settings].flatMap(([key, value]) => [
-          '-c',
-          `${key}=${value}`,
-        ])
         const line = [
-          ...variables.map(([name, value]) => `${name}=${quoted(value)}`),
-          ...['git', '-C', folder, ...options, ...args].map(quoted),
+          ...Object.entries({ ...repository, ...env }).map(([name, value]) => `${name}=${quoted(value)}`),
+          ...['git', '-C', folder, ...settings.flatMap(setting => ['-c', setting.join('=')]), ...args].map(
+            quoted,
+          ),
         ]
         const result = await shell.run(line.join(' ')).catch(error => {
           throw new Error(`Git could not run: ${error.message}`)
@@ -101,6 +97,16 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
     }
   })
 }
+
+/** For the whole shell, so that no git in there goes without. */
+const environmentOfGit = (settings: readonly GitSetting[]) => ({
+  // Else a mere look at the status locks the index, under the hands of a task that still works there.
+  GIT_OPTIONAL_LOCKS: '0',
+  // Some failures are known by git's words, which it otherwise says in the person's language.
+  LANGUAGE: 'en',
+  // How git hands on to other gits what `-c` sets. GIT_CONFIG_COUNT does the same, but only from git 2.31 on.
+  GIT_CONFIG_PARAMETERS: settings.map(setting => quoted(setting.join('='))).join(' '),
+})
 
 /** Runs shell commands in a folder of their own choice, up to the first that fails. */
 export async function runSteps({ shell }: GitSandbox, steps: readonly string[]): Promise<void> {

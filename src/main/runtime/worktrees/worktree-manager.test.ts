@@ -216,22 +216,54 @@ test("the person's own filters work, and one that cannot says so", async () => {
   await expect(manager.commit(child, 'Again')).rejects.toThrow("a.loud: clean filter 'loud.er' failed")
 })
 
-test('a filter that stores files beside the objects, as git-lfs does, keeps those that are committed', async () => {
-  const store = 'store=$(git config lfs.storage || echo "$(git rev-parse --git-common-dir)/lfs")'
-  const { checkout, manager, fork } = await setUp((checkout, scratch) => {
-    const clean = JSON.stringify(`${store}; mkdir -p "$store"; tee "$store/stored"`)
-    writeFileSync(join(scratch, '.gitconfig'), `[filter "lfs"]\nclean = ${clean}\nrequired\n`)
-    mkdirSync(join(checkout, '.git/lfs'))
-  })
+/** What git-lfs does, as a shell's lines: it keeps files by their hashes, beside the objects or where it is told to. */
+const LFS = String.raw`
+  common=$(git rev-parse --git-common-dir)/lfs
+  store=$(git config lfs.storage || echo $common)
+  place() { echo $hash | sed 's|^\(..\)\(..\)|objects/\1/\2/&|'; }
+`
+const STORE = `
+  mkdir -p "$store" && cat > "$store/new" && hash=$(sha256sum "$store/new" | cut -c 1-64)
+  mkdir -p "$(dirname "$store/$(place)")" && mv "$store/new" "$store/$(place)" && echo $hash`
+const FETCH = 'read hash; cat "$store/$(place)" || cat "$common/$(place)"'
+
+const filterOf = (clean: string, smudge: string) =>
+  `[filter "large"]\nclean = ${JSON.stringify(LFS + clean)}\nsmudge = ${JSON.stringify(LFS + smudge)}\nrequired`
+
+test('the first file that git-lfs stores is kept when it is committed, and the next tasks have it', async () => {
+  const { checkout, manager, integration, fork } = await setUp((_checkout, scratch) =>
+    writeFileSync(join(scratch, '.gitconfig'), filterOf(STORE, FETCH)),
+  )
   const child = await fork('child')
-  writeFileSync(join(child.path, '.gitattributes'), '*.bin filter=lfs')
+  writeFileSync(join(child.path, '.gitattributes'), '*.bin filter=large')
   writeFileSync(join(child.path, 'a.bin'), 'large')
-  const stored = join(checkout, '.git/lfs/stored')
-  expect((await manager.inspect(child)).reviewedDiff).toContain('+large')
-  expect(existsSync(stored)).toBe(false)
+  await manager.inspect(child)
+  expect(existsSync(join(checkout, '.git/lfs'))).toBe(false)
   await manager.commit(child, 'Add a large file')
-  expect(readFileSync(stored, 'utf8')).toBe('large')
+  await manager.integrate(integration, child)
+  expect(readFileSync(join((await fork('next')).path, 'a.bin'), 'utf8')).toBe('large')
 })
+
+test.each([
+  ['a link', 'ln -sfn / "$store/objects/aa"'],
+  [
+    'a file whose name is not the hash of its content',
+    'mkdir -p "$store/objects/00/00"; echo false > "$store/objects/00/00/$(printf %064d 0)"',
+  ],
+])(
+  "a filter that runs a task's file leaves nothing else among those of git-lfs: %s",
+  async (_what, leave) => {
+    const { checkout, manager, fork } = await setUp((checkout, scratch) => {
+      mkdirSync(join(checkout, '.git/lfs/objects'), { recursive: true })
+      writeFileSync(join(scratch, '.gitconfig'), filterOf(`mkdir -p "$store/objects"; ${leave}; cat`, 'cat'))
+    })
+    const child = await fork('child')
+    writeFileSync(join(child.path, '.gitattributes'), 'a.txt filter=large')
+    writeFileSync(join(child.path, 'a.txt'), 'changed')
+    await manager.commit(child, 'Change a file').catch(() => {})
+    expect(readdirSync(join(checkout, '.git/lfs'), { recursive: true })).toEqual(['objects'])
+  },
+)
 
 test('a worktree whose files cannot all be written leaves nothing behind', async () => {
   const { scratch, checkout, manager, integration, fork } = await setUp(checkout => {

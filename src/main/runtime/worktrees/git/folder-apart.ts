@@ -21,6 +21,7 @@ export function fillFolderApart(
   { gitDir, commonGitDir, head }: Worktree & { head: string },
 ): Promise<void> {
   const index = join(gitDir, 'index')
+  const largeFiles = quoted(join(commonGitDir, 'lfs/objects'))
   const settings = SETTINGS.map(name => `${quoted(gitDir)}/${name}`).join(' ')
   return runSteps(repository, [
     `cd ${quoted(apart)}`,
@@ -29,7 +30,8 @@ export function fillFolderApart(
     `echo ${head} > HEAD`,
     // Some repositories keep all references in tables, the head too.
     `if [ -e ${quoted(commonGitDir)}/reftable ]; then mkdir reftable && GIT_DIR=. GIT_WORK_TREE=. git update-ref --no-deref HEAD ${head}; fi`,
-    `if [ -e ${quoted(index)} ]; then ${copyIndex(index, 'index')}; fi`,
+    // A new worktree has no index yet, and git-lfs needs all of its files. Where it finds no link, it makes a copy.
+    `if [ -e ${quoted(index)} ]; then ${copyIndex(index, 'index')}; elif [ -e ${largeFiles} ]; then mkdir lfs && { cp -Rs ${largeFiles} lfs || true; }; fi`,
   ])
 }
 

@@ -7,10 +7,10 @@
  * a folder apart. Another git, which looks at no file of a task, then gives the repository the objects first and moves
  * the branch last: wherever the two are stopped, no branch leads to a commit that is not there.
  */
-import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { fillFolderApart, makeFolderApart, putIndexBack } from './folder-apart.ts'
 import { mendRepository, removeStaleLocks } from './mend-repository.ts'
+import { takeInLargeFiles } from './new-large-files.ts'
 import { takeInObjects } from './new-objects.ts'
 import { headOf, headOn, verifyBranch } from './repository.ts'
 import { type Git, type GitSandbox, objectsApart, withGit } from './run-git.ts'
@@ -75,10 +75,11 @@ export async function changeWorktree<T>(
   const { path, gitDir, commonGitDir } = worktree
   const git = gitOf(repository, { path: commonGitDir, gitDir })
   const apart = await makeFolderApart(repository)
-  const objects = join(apart, 'objects')
+  const [objects, lfsStorage] = [join(apart, 'objects'), join(apart, 'lfs')]
   const reach = {
-    writableRoots: [path, apart, ...filesOfLfs(commonGitDir)],
+    writableRoots: [path, apart],
     readableRoots: [commonGitDir, ...others.map(other => other.path)],
+    lfsStorage,
   } as const
   const { result, before, head } = await withGit(reach, async sandbox => {
     // The repository's sandbox runs already, so this takes no time: the other one is still starting.
@@ -93,15 +94,12 @@ export async function changeWorktree<T>(
     await takeInObjects(repository, { commonGitDir, folder: objects }, async () => {
       // A program that git ran in the worktree can have deleted some.
       await git(['rev-list', '--objects', '--quiet', head, '--not', before])
+      await takeInLargeFiles(repository, { commonGitDir, folder: lfsStorage })
       await putIndexBack(repository, apart, worktree)
       await moveBranch(repository, worktree, { from: before, to: head })
     })
   return result
 }
-
-/** Git-lfs keeps large files beside the objects. */
-const filesOfLfs = (commonGitDir: string): string[] =>
-  [join(commonGitDir, 'lfs')].filter(folder => lstatSync(folder, { throwIfNoEntry: false })?.isDirectory())
 
 async function moveBranch(
   repository: GitSandbox,

@@ -48,6 +48,11 @@ export interface GitReach {
   readableRoots?: readonly string[]
   /** Closes the writable roots to writing as well. */
   readOnly?: boolean
+  /**
+   * Where git-lfs stores what files hold, which it does even to tell whether one has changed. By default that goes with
+   * the sandbox.
+   */
+  lfsStorage?: string
 }
 
 /**
@@ -69,12 +74,8 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
       allowUnrestrictedNetwork: false,
     } as const
     const program = await sandboxedProgram(await policyOf(reach, scratch), ['/bin/sh'])
-    // Even to tell whether a file has changed, git-lfs first stores what it holds now.
-    const stores: GitSetting[] = folders.readOnly ? [['lfs.storage', join(scratch, 'lfs')]] : []
-    const shell = startShell({
-      ...program,
-      env: { ...program.env, ...environmentOfGit([...SETTINGS, ...stores]) },
-    })
+    const lfs: GitSetting = ['lfs.storage', folders.lfsStorage ?? join(scratch, 'lfs')]
+    const shell = startShell({ ...program, env: { ...program.env, ...environmentOfGit([...SETTINGS, lfs]) } })
     const gitIn =
       (folder: string, repository?: Record<string, string>): Git =>
       async (args, { accept = [0], env, settings = [] } = {}) => {

@@ -34,6 +34,9 @@ interface Integration {
 
 const ANY_ENDING = { accept: [0, 1, 128] }
 
+/** Git is stopped after half of that, and the rest is for taking the pick back. */
+const LONGEST_PICK_MS = 60_000
+
 /** Cherry-picks those commits of a child whose changes the integration branch lacks. */
 export async function integrateChild(
   git: Git,
@@ -113,11 +116,12 @@ async function undoPick(git: Git, pick: CherryPick, failure: string): Promise<In
 /** Takes back the files of a pick that was stopped, together with Orvo or by itself, before the branch had moved. */
 export async function takeBackPick(git: Git, pick: CherryPick, worktree: string): Promise<void> {
   if ((await headOf(git)) !== pick.onto || !(await leftFilesBehind(git, pick))) return
-  // Since Orvo was started again, a task can have gone on with these very files.
+  // Since the pick ended, a task can have gone on with these very files. It ended at the latest when Orvo did.
   const startedAt = performance.timeOrigin
+  const endedAt = Math.min(pick.begunAt + LONGEST_PICK_MS, startedAt > pick.begunAt ? startedAt : Infinity)
   const isNewer = ({ path }: GitStatusEntry) =>
-    (lstatSync(join(worktree, path), { throwIfNoEntry: false })?.mtimeMs ?? 0) > startedAt
-  if (pick.begunAt < startedAt && (await statusOf(git)).some(isNewer)) return
+    (lstatSync(join(worktree, path), { throwIfNoEntry: false })?.mtimeMs ?? 0) > endedAt
+  if ((await statusOf(git)).some(isNewer)) return
   await discardFiles(git, pick)
 }
 

@@ -324,15 +324,18 @@ test('an integration that was killed is taken back by the next change, and can b
   await change(child, 'one', 'ONE')
   const tip = ({ branch }: WorktreeReceipt) => git(checkout, 'rev-parse', branch)
   const pick = { onto: tip(integration), sourceCommits: [tip(child)], begunAt: 0 }
-  await writePickNote(root, integration, pick)
   const halfWritten = join(integration.path, 'new.txt')
   writeFileSync(halfWritten, 'ne')
   rmSync(join(integration.path, 'a.txt'))
 
   const manager = new WorktreeManager(root)
-  // A task that went on with the file after a new start loses nothing.
-  await manager.createChild(integration, 'other').catch(() => {})
-  expect(readFileSync(halfWritten, 'utf8')).toBe('ne')
+  // A task that went on with the file loses nothing, also if Orvo was started once more since.
+  for (const editedAt of [Date.now() / 1000, 1000]) {
+    utimesSync(halfWritten, editedAt, editedAt)
+    await writePickNote(root, integration, pick)
+    await manager.createChild(integration, 'other').catch(() => {})
+    expect(readFileSync(halfWritten, 'utf8')).toBe('ne')
+  }
   utimesSync(halfWritten, 1, 1)
   await writePickNote(root, integration, pick)
   expect(textIn((await manager.createChild(integration, 'other')).path)).toBe(LINES)

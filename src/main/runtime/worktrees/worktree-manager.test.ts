@@ -159,7 +159,7 @@ test('a nested repository is not committed, and changes can be discarded', async
 })
 
 test('an owner has an integration worktree in each repository, and gets a deleted one back with its work', async () => {
-  const { scratch, manager, repository, integration, change } = await setUp()
+  const { scratch, checkout, manager, repository, integration, change } = await setUp()
   const other = await resolveRepository(makeRepository(join(scratch, 'other'), { 'a.txt': 'other\n' }))
   for (const ref of ['HEAD~1', '--all', 'a b', 'a..b', '@{1}'])
     await expect(manager.createIntegration(other, '../Owner', ref)).rejects.toThrow('not safe to resolve')
@@ -171,6 +171,11 @@ test('an owner has an integration worktree in each repository, and gets a delete
   await change(integration, 'one', 'ONE')
   rmSync(integration.path, { recursive: true })
   expect(await manager.findIntegration('../Owner', repository.commonGitDir)).toBeUndefined()
+  git(checkout, 'switch', '--ignore-other-worktrees', integration.branch)
+  await expect(manager.createIntegration(repository, '../Owner')).rejects.toThrow(
+    `checked out in ${checkout}`,
+  )
+  git(checkout, 'switch', 'main')
   expect(textIn((await manager.createIntegration(repository, '../Owner')).path)).toMatch(/^ONE/)
 })
 

@@ -15,6 +15,7 @@ import {
 } from './git/git-reach.ts'
 import { removeStaleLocks } from './git/mend-repository.ts'
 import {
+  assertNotCheckedOut,
   assertNothingBorrowed,
   branchTip,
   gitDirOf,
@@ -202,6 +203,7 @@ export class WorktreeManager {
     if (existsSync(path)) throw new Error(`There is already something at ${path}.`)
     await removeStaleLocks(sandbox, [join(commonGitDir, 'refs/heads', branch)])
     const isNewBranch = !(await branchTip(git, branch))
+    if (!isNewBranch) await assertNotCheckedOut(git, branch, folder => this.manages(folder))
     try {
       await git([
         'worktree',

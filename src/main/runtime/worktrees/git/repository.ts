@@ -140,3 +140,20 @@ export async function headOf(git: Git): Promise<string> {
 export const branchTip = async (git: Git, branch: string): Promise<string | undefined> =>
   (await gitValue(git, ['rev-parse', '--verify', '--quiet', `refs/heads/${branch}`], { accept: [0, 1] })) ||
   undefined
+
+/**
+ * Fails where the person has a branch checked out: a commit of ours would change it under their hands, and their next one
+ * would take ours back. Git also names folders that were deleted or moved since, which keep nobody from the branch.
+ */
+export async function assertNotCheckedOut(
+  git: Git,
+  branch: string,
+  isOurs: (folder: string) => boolean,
+): Promise<void> {
+  const { stdout } = await git(['worktree', 'list', '--porcelain'])
+  for (const [, folder = '', name] of stdout.matchAll(/^worktree (.*)\nHEAD .*\nbranch refs\/heads\/(.*)$/gm))
+    if (name === branch && !isOurs(folder) && existsSync(folder))
+      throw new Error(
+        `${branch} is checked out in ${folder}. Switch to another branch there, then try again.`,
+      )
+}

@@ -2,15 +2,7 @@ import { join } from 'node:path'
 import { copyIndex } from './git/folder-apart.ts'
 import type { Worktree } from './git/git-reach.ts'
 import { headOf, isObjectId } from './git/repository.ts'
-import {
-  type Git,
-  type GitSandbox,
-  gitLines,
-  gitValue,
-  objectsApart,
-  quoted,
-  runSteps,
-} from './git/run-git.ts'
+import { type Git, type GitSandbox, gitLines, gitValue, objectsApart, runSteps } from './git/run-git.ts'
 import { type GitStatusEntry, stageEverything, statusOf } from './git/working-state.ts'
 import type { WorktreeReceipt } from './receipts.ts'
 
@@ -85,9 +77,9 @@ async function diffOfFiles(
   sandbox: GitSandbox,
   { head, gitDir, commonGitDir }: { head: string; gitDir: string; commonGitDir: string },
 ): Promise<string> {
-  const [objects, index] = [join(sandbox.scratch, 'review-objects'), join(sandbox.scratch, 'review-index')]
+  const [objects, index] = [join(sandbox.apart, 'objects'), join(sandbox.apart, 'index')]
   const env = { GIT_INDEX_FILE: index, ...objectsApart(objects, commonGitDir) }
-  await runSteps(sandbox, [`mkdir ${quoted(objects)}`, copyIndex(join(gitDir, 'index'), index)])
+  await runSteps(sandbox, [copyIndex(join(gitDir, 'index'), index)])
   await stageEverything(git, env)
   const tree = await gitValue(git, ['write-tree'], { env })
   if (!isObjectId(tree)) throw new Error('Git did not produce a valid review tree.')

@@ -6,25 +6,18 @@ import { type GitSandbox, quoted, runSteps } from './run-git.ts'
 const SETTINGS = ['config.worktree', 'info', 'sharedindex.*']
 
 /**
- * Makes a git folder in which git can work on a worktree's files and leave the worktree's own one as it is. Only the
- * repository's sandbox writes there: a program of the repository could have put a link in the folder's place.
+ * Makes the folder apart one in which git can work on a worktree's files and leave the worktree's own one as it is. A
+ * program of the repository could have put links in there, so nothing outside the sandbox writes to it.
  */
-export async function makeFolderApart(repository: GitSandbox): Promise<string> {
-  const apart = join(repository.scratch, 'worktree')
-  await runSteps(repository, [`mkdir -p ${quoted(apart)}/objects`])
-  return apart
-}
-
 export function fillFolderApart(
   repository: GitSandbox,
-  apart: string,
   { gitDir, commonGitDir, head }: Worktree & { head: string },
 ): Promise<void> {
   const index = join(gitDir, 'index')
   const largeFiles = quoted(join(commonGitDir, 'lfs/objects'))
   const settings = SETTINGS.map(name => `${quoted(gitDir)}/${name}`).join(' ')
   return runSteps(repository, [
-    `cd ${quoted(apart)}`,
+    `cd ${quoted(repository.apart)}`,
     `printf %s ${quoted(commonGitDir)} > commondir`,
     `for file in ${settings}; do if [ -e "$file" ]; then ln -s "$file" .; fi; done`,
     `echo ${head} > HEAD`,
@@ -36,10 +29,10 @@ export function fillFolderApart(
 }
 
 /** The index takes its place at once, whole. */
-export function putIndexBack(repository: GitSandbox, apart: string, { gitDir }: Worktree): Promise<void> {
+export function putIndexBack(repository: GitSandbox, { gitDir }: Worktree): Promise<void> {
   const [index, next] = [join(gitDir, 'index'), join(gitDir, 'index.new')]
   return runSteps(repository, [
-    copyIndex(join(apart, 'index'), next),
+    copyIndex(join(repository.apart, 'index'), next),
     `mv -f ${quoted(next)} ${quoted(index)}`,
   ])
 }

@@ -82,7 +82,7 @@ test('nothing is written through a link that a program of the repository put int
   const other = join(scratch, 'other')
   mkdirSync(other)
   const changed = inRepository({ ...worktree, worktrees }, async (_git, sandbox) => {
-    await runSteps(sandbox, [`ln -s ${other} ${join(sandbox.scratch, 'worktree')}`])
+    await runSteps(sandbox, [`rm -r ${sandbox.apart}`, `ln -s ${other} ${sandbox.apart}`])
     await changeWorktree(sandbox, { worktree }, run => run(['status']))
   })
   await expect(changed).rejects.toThrow()

@@ -8,7 +8,7 @@
  * the branch last: wherever the two are stopped, no branch leads to a commit that is not there.
  */
 import { join } from 'node:path'
-import { fillFolderApart, makeFolderApart, putIndexBack } from './folder-apart.ts'
+import { fillFolderApart, putIndexBack } from './folder-apart.ts'
 import { mendRepository, removeStaleLocks } from './mend-repository.ts'
 import { takeInLargeFiles } from './new-large-files.ts'
 import { takeInObjects } from './new-objects.ts'
@@ -74,7 +74,7 @@ export async function changeWorktree<T>(
 ): Promise<T> {
   const { path, gitDir, commonGitDir } = worktree
   const git = gitOf(repository, { path: commonGitDir, gitDir })
-  const apart = await makeFolderApart(repository)
+  const { apart } = repository
   const [objects, lfsStorage] = [join(apart, 'objects'), join(apart, 'lfs')]
   const reach = {
     writableRoots: [path, apart],
@@ -84,18 +84,18 @@ export async function changeWorktree<T>(
   const { result, before, head } = await withGit(reach, async sandbox => {
     // The repository's sandbox runs already, so this takes no time: the other one is still starting.
     const before = await headOn(git, worktree.branch)
-    await fillFolderApart(repository, apart, { ...worktree, head: before })
+    await fillFolderApart(repository, { ...worktree, head: before })
     const variables = { GIT_DIR: apart, GIT_WORK_TREE: path, ...objectsApart(objects, commonGitDir) }
     const gitApart = sandbox.gitIn(path, variables)
     return { result: await work(gitApart, sandbox), before, head: await headOf(gitApart) }
   })
-  if (head === before) await putIndexBack(repository, apart, worktree)
+  if (head === before) await putIndexBack(repository, worktree)
   else
     await takeInObjects(repository, { commonGitDir, folder: objects }, async () => {
       // A program that git ran in the worktree can have deleted some.
       await git(['rev-list', '--objects', '--quiet', head, '--not', before])
       await takeInLargeFiles(repository, { commonGitDir, folder: lfsStorage })
-      await putIndexBack(repository, apart, worktree)
+      await putIndexBack(repository, worktree)
       await moveBranch(repository, worktree, { from: before, to: head })
     })
   return result

@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OWN_PROGRAM } from '../../../../node/own-program.ts'
 import { policyOf } from '../../../../node/sandbox/policy.ts'
@@ -40,6 +41,8 @@ export interface GitSandbox {
   gitIn(folder: string, env?: Record<string, string>): Git
   /** Is removed with the sandbox. */
   scratch: string
+  /** A folder in there for a git that leaves the repository as it is, with an empty one for its new objects. */
+  apart: string
 }
 
 export interface GitReach {
@@ -73,6 +76,9 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
       userDataDir: '',
       allowUnrestrictedNetwork: false,
     } as const
+    // Before a program in the sandbox could put a link in their place.
+    const apart = join(scratch, 'apart')
+    await mkdir(join(apart, 'objects'), { recursive: true })
     const program = await sandboxedProgram(await policyOf(reach, scratch), ['/bin/sh'])
     const lfs: GitSetting = ['lfs.storage', folders.lfsStorage ?? join(scratch, 'lfs')]
     const shell = startShell({ ...program, env: { ...program.env, ...environmentOfGit([...SETTINGS, lfs]) } })
@@ -92,7 +98,7 @@ export function withGit<T>(folders: GitReach, work: (sandbox: GitSandbox) => Pro
         return result
       }
     try {
-      return await work({ gitIn, scratch, shell })
+      return await work({ gitIn, scratch, apart, shell })
     } finally {
       await shell.end()
     }

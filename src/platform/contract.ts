@@ -339,7 +339,8 @@ export interface Dialogs {
     message: string
     detail: string
     buttons: string[]
-    defaultId: number
+    /** The button that Enter presses. A box that may come up while the person types has none. */
+    defaultId?: number
     cancelId: number
   }): Promise<number>
   /** Folders can be made in it. */

@@ -2,6 +2,7 @@ import { readlinkSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { askPerson } from '../../src/platform/chromium/views/page-dialogs.ts'
 import { asPerson, engineOf, openWindow, startWeb } from '../../src/platform/chromium/web.fixture.ts'
 import { startOrvo } from '../harness/orvo.ts'
 import { type Display, startDisplay, startWaylandDesktop } from '../harness/page/display.ts'
@@ -66,6 +67,35 @@ test.runIf(process.platform === 'linux').each([
   expect(engineOf(profile)).toBe(engine)
 })
 
+test.runIf(process.platform === 'linux')('who types in the window answers no dialog over it', async () => {
+  const display = await startDisplay()
+  onTestFinished(display.end)
+  const web = startWeb({ env: { ...process.env, ...display.env, ORVO_E2E_DEBUG_PORT: '0' } })
+  const window = await openWindow(web, { '/': '<textarea>' })
+  await window.page.load('app://app/')
+  window.show()
+  const field = (await asPerson(web)).getByRole('textbox')
+  const { dialogs } = web.desktop
+  // Long enough for the dialog to come back to the front meanwhile.
+  const typeLetter = () => display.type('Dear Anna, how are you?\n'.repeat(5))
+
+  const question = { type: 'confirm', url: 'https://site/', message: 'Sure?' } as const
+  const asked = askPerson(dialogs, { ...question, frameId: '', hasBrowserHandler: true })
+  await expect.poll(display.activeTitle).toBe('site')
+  await typeLetter()
+  // To "OK".
+  await display.press('Tab')
+  await display.click(field)
+  await typeLetter()
+  expect(await answerWith('Escape', display, asked)).toBe(false)
+
+  const chosen = dialogs.chooseFolder({ title: 'A folder', button: 'Choose' })
+  await expect.poll(display.activeTitle).toBe('A folder')
+  await display.click(field)
+  await addLines(display)
+  expect(await answerWith('Escape', display, chosen)).toBe(null)
+})
+
 test.runIf(process.platform === 'linux')('Escape cancels a dialog that is still loading', async () => {
   const display = await startDisplay()
   onTestFinished(display.end)
@@ -94,6 +124,7 @@ test.runIf(process.platform === 'linux')(
     // The first click may come before the dialog has loaded.
     const click = () => desktop.click().then(() => window.focused)
     await expect.poll(click, { interval: 2000 }).toBe(false)
+    await addLines(desktop)
     expect(await answerWith('Escape', desktop, chosen)).toBe(null)
   },
 )
@@ -110,6 +141,11 @@ test.runIf(process.platform === 'linux')(
     }
   },
 )
+
+/** As a person does who still types in the window while a dialog takes the keyboard. */
+async function addLines({ press }: Pick<Display, 'press'>): Promise<void> {
+  for (let lines = 0; lines < 20; lines++) await press('Return')
+}
 
 /** Presses a key until the dialog is answered: one that has not painted yet hears no key. */
 async function answerWith<T>(key: string, { press }: Pick<Display, 'press'>, answer: Promise<T>): Promise<T> {

@@ -4,7 +4,8 @@ export interface MessageBoxProps {
   message: string
   detail: string
   buttons: string[]
-  defaultId: number
+  /** Without it the heading has the focus, and a screen reader begins there. */
+  defaultId?: number
 }
 
 export type FileDialogMode = 'folder' | 'files' | 'save'
@@ -16,6 +17,8 @@ export interface FileDialogProps {
   button: string
   /** The proposed name of a file to save. */
   name: string
+  /** It was lost behind the main window, in which the person may be typing: no field takes the focus. */
+  reopened?: true
 }
 
 /** What the file dialog shows of one folder. */

@@ -25,9 +25,12 @@ export interface DialogPage {
 }
 
 /** Shows a dialog until it is answered or closed, in another window if the first was lost behind the main one. */
-export async function showDialog(...dialog: Parameters<typeof openDialogPage>): Promise<void> {
-  let lost = true
-  while (lost) ({ lost } = await (await openDialogPage(...dialog)).closed)
+export async function showDialog(
+  ...[engines, dialog, onMessage]: Parameters<typeof openDialogPage>
+): Promise<void> {
+  const page = await openDialogPage(engines, dialog, onMessage)
+  const { lost } = await page.closed
+  if (lost) await showDialog(engines, { ...dialog, props: { ...dialog.props, reopened: true } }, onMessage)
 }
 
 /** Opens an internal page that runs a script, and passes on its messages. */

@@ -144,6 +144,13 @@ export function createInternalPages(engine: Engine): InternalPages {
 
   const raise = ({ targetId }: Dialog) => engine.send('Target.activateTarget', { targetId })
 
+  /** The person may be typing in the main window, and what they type must not press a button here. */
+  const raiseAgain = async (dialog: Dialog) => {
+    const expression = `document.activeElement.blur(); document.querySelector('h1').focus()`
+    await engine.session(dialog.sessionId).send('Runtime.evaluate', { expression })
+    await raise(dialog)
+  }
+
   const closeWindow = (targetId: string) => fireAndForget(engine.send('Target.closeTarget', { targetId }))
 
   const keep = (targetId: string | null) => {
@@ -180,12 +187,12 @@ export function createInternalPages(engine: Engine): InternalPages {
     },
     bringForward() {
       const [front] = dialogs
-      if (front) fireAndForget(raise(front))
+      if (front) fireAndForget(raiseAgain(front))
     },
     async raiseOrReopen(isCovered) {
       const [front] = dialogs
       if (!front) return
-      fireAndForget(raise(front))
+      fireAndForget(raiseAgain(front))
       await sleep(RAISE_MS)
       if (!dialogs.includes(front) || !isCovered()) return
       front.lost = true

@@ -11,12 +11,7 @@ const WINDOW_SIZE = { width: 460, height: 480 }
 export function messageBox(engines: Engines): Dialogs['message'] {
   return async ({ title, message, detail, buttons, defaultId, cancelId }) => {
     let answer = buttons[cancelId] === undefined ? 0 : cancelId
-    const props: MessageBoxProps = {
-      message,
-      detail,
-      buttons,
-      defaultId: buttons[defaultId] === undefined ? 0 : defaultId,
-    }
+    const props: MessageBoxProps = { message, detail, buttons, defaultId }
     try {
       await showDialog(
         engines,

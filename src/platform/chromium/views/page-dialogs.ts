@@ -20,7 +20,7 @@ export async function askPerson(dialogs: Dialogs, dialog: JavaScriptDialog): Pro
           buttons: dialog.type === 'alert' ? ['OK'] : ['OK', 'Cancel'],
         }
   const cancelId = buttons.length - 1
-  return (await dialogs.message({ title: site, message, detail, buttons, defaultId: 0, cancelId })) === 0
+  return (await dialogs.message({ title: site, message, detail, buttons, cancelId })) === 0
 }
 
 export const siteOf = (url: string): string => (URL.canParse(url) && new URL(url).host) || 'This page'

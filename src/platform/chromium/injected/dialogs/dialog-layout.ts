@@ -43,6 +43,7 @@ input {
   min-width: 0; padding: 5px 10px; border: 1px solid var(--line); border-radius: 8px; background: var(--raised);
 }
 :focus-visible { outline: 3px solid color-mix(in oklab, var(--primary) 40%, transparent); outline-offset: 0; }
+h1:focus { outline: none; }
 ::selection { background: color-mix(in oklab, var(--primary) 24%, transparent); }
 .row { display: flex; align-items: center; gap: 8px; }
 .grow { flex: 1; }

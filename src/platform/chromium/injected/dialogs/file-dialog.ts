@@ -200,5 +200,5 @@ function onReply(reply: FileDialogReply): void {
 }
 Object.assign(globalThis, { onReply })
 
-pathField.focus()
+if (!props.reopened) pathField.focus()
 enter('')

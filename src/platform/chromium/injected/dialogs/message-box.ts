@@ -11,14 +11,16 @@ const buttons = props.buttons.map((label, index) =>
     onclick: () => postAfterKeyUp(String(index)),
   }),
 )
+const heading = make('h1', { textContent: props.message, tabIndex: -1 })
 
 fill(
   `body { height: auto; max-height: 760px; }
    .detail { overflow: auto; color: var(--quiet); white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
    .buttons { display: flex; flex-direction: column; gap: 8px; margin-top: 8px; }`,
-  make('h1', { textContent: props.message }),
+  heading,
   make('p', { className: 'detail', textContent: props.detail }),
   make('div', { className: 'buttons' }, ...buttons),
 )
-buttons[props.defaultId]?.focus()
+const first = buttons[props.defaultId ?? -1] ?? heading
+first.focus()
 onEscape(() => postAfterKeyUp('cancel'))

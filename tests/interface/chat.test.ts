@@ -49,7 +49,7 @@ async function attach(name: string): Promise<void> {
   await button(page, `Remove ${name}`).waitFor()
 }
 
-test('a command runs once the person allows it on its card, and the keyboard is back in the message field', async () => {
+test('Enter allows a command on its card and, still held down in the message field, does not send the draft', async () => {
   orvo.service.model(
     [call('shell_command', { cmd: 'echo baked > log.txt; cat log.txt' })],
     [say('It is baked.')],
@@ -57,9 +57,14 @@ test('a command runs once the person allows it on its card, and the keyboard is 
   await write(page, 'Bake it')
   await page.getByText('Run this command?').waitFor()
   expect(await flawsOf(page)).toEqual([])
-  await button(page, 'Run').click()
+  await messageField(page).fill('And sp')
+  await button(page, 'Run').and(page.locator(':enabled')).focus()
+  await page.keyboard.down('Enter')
   await messageField(page).and(page.locator(':focus')).waitFor()
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
   await answered('It is baked.')
+  expect([await userMessages(page), await fieldText()]).toEqual([['Bake it'], 'And sp'])
   expect(readFileSync(join(orvo.workspace, 'log.txt'), 'utf8')).toBe('baked\n')
 })
 

@@ -86,9 +86,11 @@ export const Composer = memo(function Composer(props: ComposerProps) {
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return
-    if (starters.takeKey(event)) {
+    const isEnter = event.key === 'Enter' && !event.shiftKey
+    // Enter may still be held down on a button, such as a card's "Run", that has just given the focus to this field.
+    if ((isEnter && event.repeat) || starters.takeKey(event)) {
       event.preventDefault()
-    } else if (event.key === 'Enter' && !event.shiftKey) {
+    } else if (isEnter) {
       event.preventDefault()
       submit()
     }

@@ -5,6 +5,7 @@ import { createRoot } from 'react-dom/client'
 import { createHashRouter } from 'react-router'
 import { RouterProvider } from 'react-router/dom'
 import { AppearanceProvider, restCaretWhenIdle, stampPlatform } from './foundation/appearance/index.ts'
+import { guardAgainstDoubleClicks } from './foundation/kit/buttons/double-clicks.ts'
 import { Toaster } from './foundation/kit/feedback/toaster.tsx'
 import { TooltipProvider } from './foundation/kit/popups/tooltip.tsx'
 import { getBridge, queryClient } from './foundation/link/index.ts'
@@ -17,6 +18,7 @@ if (!root) throw new Error('Renderer entry could not find #root.')
 
 stampPlatform()
 restCaretWhenIdle()
+guardAgainstDoubleClicks()
 
 const router = createHashRouter(routes)
 // Links from outside and clicks on notifications.

@@ -80,6 +80,19 @@ test('who allows a held action that has expired is told that it did not run', as
   await button(page, 'Run').waitFor({ state: 'detached' })
 })
 
+test('the second click of a double click on "Send" does not stop the task', async () => {
+  const { here, release } = pause()
+  orvo.service.model([say('I look. '), here, say('Rye it is.')])
+  await write(page, 'Bake rye')
+  await shows('I look.')
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  // Time for a stop to arrive before the answer goes on.
+  await untilStill(page)
+  release()
+  await answered('Rye it is.')
+})
+
 test('a message goes once however often Enter is pressed, and what is typed meanwhile stays as the draft', async () => {
   orvo.service.model([say('Rye it is.')])
   await attach('rye.txt')

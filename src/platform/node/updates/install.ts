@@ -4,7 +4,7 @@ import { access, constants, mkdir, readdir, readFile, rm } from 'node:fs/promise
 import { dirname, join, relative } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { childEnvironment } from '../../../node/child-environment.ts'
-import { bundleOf, updateFolderOf } from '../../../node/own-program.ts'
+import { bundleOf } from '../../../node/own-program.ts'
 import { signalGroup } from '../../../node/process-groups.ts'
 import { refuseOtherNode } from '../../../node/refuse-other-node.ts'
 import { syncDirectory } from '../../../node/replace-file.ts'
@@ -55,21 +55,19 @@ export async function unpack(
  */
 export async function replaceAtExit(installation: Installation, successor: Successor): Promise<() => void> {
   const { folder, code } = installation
-  await access(folder, constants.W_OK)
-  // Unpacked beside the application, because a rename is atomic only within one file system.
-  const work = updateFolderOf(folder)
-  const clear = () => rm(work, { recursive: true, force: true })
+  for (const changed of [folder, dirname(folder)]) await access(changed, constants.W_OK)
+  const update = join(folder, UPDATE)
+  const clear = () => rm(update, { recursive: true, force: true })
   await clear()
-  await mkdir(work)
   try {
-    await unpack(successor, join(work, 'new'), installation)
-    await flushAll(work)
+    await unpack(successor, update, installation)
+    await flushAll(update)
   } catch (error) {
     await clear()
     throw error
   }
   const start = [process.execPath, ...process.execArgv, join(folder, code)]
-  const waiting = spawn('/bin/sh', ['-c', REPLACE, 'sh', folder, work, ...start], {
+  const waiting = spawn('/bin/sh', ['-c', REPLACE, 'sh', folder, ...start], {
     // Not our own working folder, which may be the one that is replaced.
     cwd: dirname(folder),
     // Orvo itself starts again: it gets the whole environment, the person's keys included.
@@ -86,16 +84,21 @@ export async function replaceAtExit(installation: Installation, successor: Succe
   }
 }
 
+/** Where the new version is unpacked: inside the old one, since no task may write there. */
+const UPDATE = '.update'
+
 /**
  * The two moves follow each other at once, so that a crash hardly finds the place empty, and what was there comes
- * back when the second fails.
+ * back when the second fails. Beside the application a task can have written: only what was made there since is used.
  */
 const REPLACE = `
 cat # ends when Orvo does: the system closes the other end
-folder=$1 work=$2
-shift 2
-mv "$folder" "$work/old" && { mv "$work/new" "$folder" || mv "$work/old" "$folder"; }
-[ -d "$folder" ] && rm -rf "$work"
+folder=$1
+shift
+old=$(mktemp -d "$folder.old-XXXXXX") && mv "$folder" "$old/app" && {
+  mv "$old/app/${UPDATE}" "$folder" || mv "$old/app" "$folder"
+}
+[ -d "$folder" ] && rm -rf "$old"
 exec "$@"`
 
 /**

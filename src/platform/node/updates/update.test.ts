@@ -215,7 +215,7 @@ test('an update whose archive was cleaned from the cache is fetched again', asyn
 })
 
 test('the old version comes back and starts when the new one is lost on the way', async () => {
-  const lose = `process.getBuiltinModule('fs').rmSync(process.env.FOLDER + '/../.orvo.update/new', { recursive: true })`
+  const lose = `process.getBuiltinModule('fs').rmSync(process.env.FOLDER + '/.update', { recursive: true })`
   const { place } = await install({ atQuit: lose })
   await expect.poll(() => lastStarted()).toBe('1.0.0')
   expect(readdirSync(place)).toEqual(['orvo'])

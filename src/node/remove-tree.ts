@@ -6,8 +6,10 @@ import { execFile } from 'node:child_process'
  */
 export async function removeTree(folder: string): Promise<boolean> {
   if (await succeeds('/bin/rm', ['-rf', '--', folder])) return true
-  // Commands leave folders that nobody may write.
-  await succeeds('/bin/chmod', ['-R', 'u+rwx', '--', folder])
+  // Commands leave folders that nobody may write. The slash keeps files as they are, should a link to one have taken the
+  // place of a folder meanwhile.
+  const shut = ['-type', 'd', '!', '-perm', '-700']
+  await succeeds('/usr/bin/find', [folder, ...shut, '-exec', '/bin/chmod', 'u+rwx', '{}/', ';'])
   return succeeds('/bin/rm', ['-rf', '--', folder])
 }
 

@@ -22,27 +22,34 @@ const COMMAND_LINE_TOOLS = '/Library/Developer/CommandLineTools'
 
 const NO_FOLDER = ' (require-not (vnode-type DIRECTORY)))'
 
-/** Decides as macOS does: the last rule that names the operation and matches the path. A folder's path ends with "/". */
+/**
+ * Decides as macOS does. A rule that names the very operation holds against any that has a wildcard, and of rules that
+ * name it alike the last one that matches wins. A folder's path ends with "/".
+ */
 function verdict(profile: string, operation: string, place = ''): string {
   const path = place.replace(/\/$/, '')
-  let last = 'deny'
+  let [last, closest] = ['deny', 0]
   for (const line of profile.split('\n')) {
     const [, verb, rest = ''] = /^\((allow|deny) (.*)\)$/.exec(line) ?? []
     if (verb === undefined) continue
     if (rest.endsWith('(remote ip)') || (rest.endsWith(NO_FOLDER) && path !== place)) continue
     const rule = rest.replace('(require-all ', '').replace(NO_FOLDER, '')
     const [, operations = rule, kind, quoted = '""'] = /^(.*?) \((\w+) #?(".*")\)$/.exec(rule) ?? []
-    const names = operations.split(' ').map(name => name.replace('*', ''))
-    if (!names.some(name => name === 'default' || operation.startsWith(name))) continue
+    const closeness = Math.max(...operations.split(' ').map(name => closenessOf(name, operation)))
     const target = JSON.parse(quoted) as string
     const matches =
       kind === undefined ||
       (kind === 'regex' && new RegExp(target, 's').test(path)) ||
       (kind === 'literal' && path === target) ||
       (kind === 'subpath' && `${path}/`.startsWith(`${target}/`))
-    if (matches) last = verb
+    if (matches && closeness >= closest) [last, closest] = [verb, closeness]
   }
   return last
+}
+
+function closenessOf(name: string, operation: string): number {
+  if (name === operation) return Number.POSITIVE_INFINITY
+  return name.endsWith('*') && operation.startsWith(name.slice(0, -1)) ? name.length : -1
 }
 
 test.each([
@@ -103,7 +110,7 @@ test('the profile has only words that are known to compile', () => {
     .filter(Boolean)
   expect([...new Set(words)].sort().join(' ')).toBe(
     '1 DIRECTORY allow default deny file-read* file-read-data file-read-metadata file-write* file-write-unlink ' +
-      'global-name ip ipc-posix-sem ipc-posix-shm literal mach-lookup network* network-outbound process-exec ' +
+      'global-name ip ipc-posix-sem ipc-posix-shm literal mach-lookup network* network-outbound ' +
       'process-exec* process-fork process-info-pidinfo process-info-setcontrol regex remote require-all require-not ' +
       'same-sandbox self signal subpath sysctl-name sysctl-read system-socket target version vnode-type',
   )

@@ -99,7 +99,8 @@ const READABLE_SYSTEM_FOLDERS = [
 const READABLE_SYSTEM_FILES = ['/private/etc/hosts', '/private/etc/services', '/private/etc/protocols']
 
 /**
- * The confinement of one command in the profile language of macOS, where the last rule that matches wins.
+ * The confinement of one command in the profile language of macOS, where the last rule that matches wins. But one that
+ * names an operation holds against a later one that covers it by a wildcard: to take a rule back, use its own word.
  *
  * A profile with a single unknown word does not compile, and then no command runs. So all operations and filters are
  * such as profiles of Apple, Chromium or Nix use, and there is a test that keeps to them.
@@ -121,7 +122,7 @@ export function compileSbpl(input: ProfileInput): string {
     '(deny default)',
 
     '(allow process-fork)',
-    '(allow process-exec)',
+    '(allow process-exec*)',
     '(allow signal (target same-sandbox))',
     '(allow process-info-pidinfo (target same-sandbox))',
     '(allow process-info-setcontrol (target self))',
@@ -152,7 +153,7 @@ export function compileSbpl(input: ProfileInput): string {
     '(deny network*)',
     ...(input.allowUnrestrictedNetwork ? APPROVED_NETWORK : []),
 
-    ...denied.map(path => `(deny file-read* file-write* (subpath ${lit(path)}))`),
+    ...denied.map(path => `(deny file-read* file-read-metadata file-write* (subpath ${lit(path)}))`),
     // That they exist is no secret, and where it cannot be told "ls -la" of the folder around them fails.
     ...denied.map(path => `(allow file-read-metadata (literal ${lit(path)}))`),
     ...input.writeDenylist.map(path => `(deny file-write* (subpath ${lit(path)}))`),
@@ -160,9 +161,9 @@ export function compileSbpl(input: ProfileInput): string {
     ...(input.program === 'git' ? [] : CREDENTIAL_FILE_REGEXES).map(closeFiles),
     ...deniedPrograms(input).map(path => `(deny process-exec* (literal ${lit(path)}))`),
 
-    readFile('/private/etc/ssl/cert.pem'),
+    '(allow file-read-data (literal "/private/etc/ssl/cert.pem"))',
     ...[PUBLIC_CERTIFICATES_OF_PROGRAMS, PUBLIC_CERTIFICATES_OF_PACKAGES].map(
-      source => `(allow file-read* (regex #${lit(source)}))`,
+      source => `(allow file-read-data (regex #${lit(source)}))`,
     ),
     '',
   ].join('\n')

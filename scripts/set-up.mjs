@@ -2,7 +2,16 @@
 // import only plain JavaScript without packages, and before every start, so it must be quick when all is there.
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { accessSync, constants, existsSync, openSync, readFileSync, rmSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+} from 'node:fs'
 import { createRequire } from 'node:module'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -134,7 +143,7 @@ async function installPackages(isInstalled) {
     console.log('Installing packages ...')
     // npm takes a half unpacked package for an installed one. It writes its record last, so where there is none, or
     // only a part of it, an installation was cut short.
-    if (!readRecord()) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
+    if (!readRecord()) emptyFolder(join(root, 'node_modules'))
     rmSync(record, { force: true })
     // Not "npm ci": it would delete everything and install it again for one changed package.
     const install = ['install', '--no-save', '--no-audit', '--no-fund', '--ignore-scripts']
@@ -143,6 +152,12 @@ async function installPackages(isInstalled) {
   }
   // Built for one version of Node, so it breaks when Node is upgraded.
   if (!databaseOpens()) await buildDatabase()
+}
+
+/** The folder itself stays: as a mounted volume it cannot be removed. A link is left to npm, which replaces it. */
+function emptyFolder(folder) {
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
+  for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true, force: true })
 }
 
 /** Apart from the other packages, so that a failure has a sentence, also where npm is told to run no scripts. */

@@ -35,24 +35,36 @@ test('a build that a full disk cut short is made again', () => {
   expect([build('unlimited').status, parses()]).toEqual([0, true])
 })
 
-test('an interrupted installation ends at once, and the next one begins anew', async () => {
+/** The same with a stand-in for npm, and the environment in which it is found. */
+function cloneWithNpm(script: string) {
   const cwd = clone()
   const bin = join(cwd, 'bin')
   mkdirSync(bin)
   for (const tool of ['make', 'g++', 'python3']) writeFileSync(join(bin, tool), '', { mode: 0o755 })
+  writeFileSync(join(bin, 'npm'), `#!/bin/sh\n${script}`, { mode: 0o755 })
+  return { cwd, env: { ...process.env, PATH: `${bin}:${process.env.PATH}` } }
+}
+
+test.runIf(process.platform === 'linux')('packages can be installed into a mounted volume', () => {
+  const { cwd, env } = cloneWithNpm('echo "npm found: $(ls node_modules)"; exit 1')
+  const volume = ['--dev-bind', '/', '/', '--tmpfs', join(cwd, 'node_modules')]
+  const start = spawnSync('/usr/bin/bwrap', [...volume, process.execPath, 'scripts/start.mjs'], { cwd, env })
+  expect(`${start.stdout}`).toMatch(/found: \n/)
+})
+
+test('an interrupted installation ends at once, and the next one begins anew', async () => {
   // The true one, too, first finishes its downloads, and is killed at any point: here as it writes its record.
-  const npm = `#!/bin/sh
+  const { cwd, env } = cloneWithNpm(`
 trap '' INT TERM HUP
 echo "npm $$ found: $(ls node_modules)"
 mkdir -p node_modules/half-unpacked
 printf '{"packages":' > node_modules/.package-lock.json
-while [ -d node_modules ]; do sleep 1; done`
-  writeFileSync(join(bin, 'npm'), npm, { mode: 0o755 })
+while [ -d node_modules ]; do sleep 1; done`)
 
   for (const signal of ['SIGINT', 'SIGHUP'] as const) {
     const start = spawn(process.execPath, ['scripts/start.mjs'], {
       cwd,
-      env: { ...process.env, PATH: `${bin}:${process.env.PATH}` },
+      env,
       stdio: ['ignore', 'pipe', 'ignore'],
     })
     let printed = ''

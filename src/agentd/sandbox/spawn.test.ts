@@ -157,6 +157,27 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     expect(found.stderrTail.match(/Permission denied/g)).toHaveLength(3)
   })
 
+  test('our own git sees the credentials that a checkout holds, and none in a git folder', async () => {
+    const checkout = mkdtempSync(join(base, 'checkout-'))
+    const repository = mkdtempSync(join(base, 'git-'))
+    for (const name of ['objects', 'refs', 'sub']) mkdirSync(join(repository, name))
+    const visible = [`${checkout}/.env`, `${repository}/refs/id_check`]
+    const files = [...visible, `${repository}/refs/.env`, `${repository}/sub/.env`]
+    for (const file of files) writeFileSync(file, `${'0'.repeat(40)}\n`)
+    const result = await withScratchFolder(async scratch => {
+      const reach = { ...reachOf(checkout), readableRoots: [repository], program: 'git' } as const
+      const program = await sandboxedProgram(await policyOf(reach, scratch), [
+        '/bin/grep',
+        '-l',
+        '0',
+        ...files,
+      ])
+      await makeOutputPipes(scratch)
+      return runProcess({ ...program, scratch }, { threadId: 'thread', timeoutMs: 10_000 }, registry)
+    })
+    expect(result.stdoutTail).toBe(`${visible.join('\n')}\n`)
+  })
+
   test('files that it may not read do not keep git from its work', async () => {
     const project = mkdtempSync(join(base, 'project-'))
     writeFileSync(join(project, '.npmrc'), 'save-exact=true')

@@ -7,6 +7,7 @@ import { contains } from '../../path-guard/path-guard.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 import { TRIAL, whyBwrapFails } from './bwrap-trial.mjs'
 import { fromBytePath, toBytePath } from './byte-paths.ts'
+import { findCredentialsOfGit } from './git-folders.ts'
 import { findCredentials, type Hidden, locate } from './hidden-files.ts'
 import { BWRAP, maskingOf, outermost } from './masks.ts'
 import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
@@ -22,7 +23,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   const workspace = folders.map(toBytePath)
   const gitSettings = join(policy.tmpDir, 'gitconfig')
   const [credentials, denied, closed, system] = await Promise.all([
-    policy.program === 'git' ? [] : findCredentials(workspace, signal),
+    policy.program === 'git' ? findCredentialsOfGit(folders, signal) : findCredentials(workspace, signal),
     hiddenTrees(policy, workspace),
     locateAll(policy.writeDenylist),
     systemFolders(),
@@ -73,7 +74,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     inputs: [
       Buffer.from(options.map(option => `${option}\0`).join(''), 'latin1'),
       // A command may use sockets of its own: other programs' in the workspace are masked, since the search for
-      // credentials finds them too. Our git goes without that search, and so without sockets.
+      // credentials finds them too. For our git not all is searched, so it goes without sockets.
       syscallFilter({ localSockets: !policy.allowUnrestrictedNetwork && policy.program === 'command' }),
     ],
   }

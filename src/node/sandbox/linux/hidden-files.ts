@@ -32,15 +32,24 @@ export async function locate(path: string): Promise<Hidden | undefined> {
 
 /**
  * Everything in the workspace that is named like a credential, the sockets, through which a command could have
- * other programs act for it, and the folders that cannot be looked into now but could be opened by the command.
+ * other programs act for it, and the folders that cannot be looked into now but could be opened by the command. `more`
+ * are tests of `find` that a file has to pass besides.
  */
-export async function findCredentials(workspace: readonly string[], signal?: AbortSignal): Promise<Hidden[]> {
+export async function findCredentials(
+  workspace: readonly string[],
+  signal?: AbortSignal,
+  more: readonly string[] = [],
+): Promise<Hidden[]> {
+  // Without a folder `find` would search where we are, which can be the whole machine.
+  if (workspace.length === 0) return []
   const names = CREDENTIAL_FILE_REGEXES.map(source => `(${source})`).join('|')
   const print = ['-printf', '%y %s %T@ %p\\0']
   const tests = [
     ...['-type', 'd', '(', '!', '-readable', '-o', '!', '-executable', ')', ...print, '-prune'],
     ...['-o', '-type', 's', ...print],
-    ...['-o', '!', '-type', 'd', '-regex', names, '!', '-regex', PUBLIC_CERTIFICATES_OF_PACKAGES, ...print],
+    ...['-o', '!', '-type', 'd', '-regex', names, '!', '-regex', PUBLIC_CERTIFICATES_OF_PACKAGES],
+    ...more,
+    ...print,
   ]
   const found = await find([...workspace.map(fromBytePath), '-regextype', 'posix-extended', ...tests], signal)
   const hidden = found.map(async line => {

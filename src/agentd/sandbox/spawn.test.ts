@@ -45,7 +45,7 @@ beforeAll(() => {
   registry = new ProcessGroupRegistry(runtime)
   mkdirSync(join(workspace, 'sub'), { recursive: true })
   mkdirSync(join(workspace, 'ud'))
-  mkdirSync(join(workspace, 'app/state/closed'), { recursive: true })
+  mkdirSync(join(workspace, 'app/state/closed/again/closed'), { recursive: true })
   for (const file of ['.env', 'sub/server.pem', 'ud/app.sqlite', 'app/state/closed/log', '../o']) {
     writeFileSync(join(workspace, file), 'hidden')
   }
@@ -62,7 +62,7 @@ const reachOf = (folder: string) => ({
   cwd: folder,
   writableRoots: [folder],
   readOnly: false,
-  readDenylist: [join(workspace, 'app/state/closed')],
+  readDenylist: ['app/state/closed', 'app/state/closed/again/closed'].map(path => join(workspace, path)),
   writeDenylist: [join(workspace, 'own/orvo')],
   execDenylist: [],
   userDataDir: join(workspace, 'ud'),

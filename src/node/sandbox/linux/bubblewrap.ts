@@ -35,10 +35,9 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ? []
     : roots.filter(root => !closed.some(({ path }) => contains(path, root)))
   const onlyToRead = [...readableRoots.map(toBytePath), ...roots.filter(root => !writable.includes(root))]
-  const pinned = foldersToPin(
-    writable,
-    [...denied, ...closed].map(({ path }) => path),
-  )
+  // Of those in a hidden folder the command could not tell whether they are the right ones.
+  const pinned = foldersToPin(writable, outermost([...denied, ...closed].map(({ path }) => path)))
+  const pinnedFolders = pinned.map(fromBytePath)
   const options = [
     ...ISOLATION,
     ...['--seccomp', '4'],
@@ -64,7 +63,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   // A zero byte separates the options, so one inside a path would let the agent inject an option.
   if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
   const command = masking.starting([
-    ...onlyIn(folders, identities),
+    ...onlyIn([...folders, ...pinnedFolders], [...identities, ...pinnedFolders.map(identityOf)]),
     ...[ENV, '--default-signal=TERM', ...program],
   ])
   return {
@@ -167,7 +166,7 @@ function identityOf(folder: string): string {
  * command of that task can swap it for a link in the moment before bwrap mounts it.
  */
 function onlyIn(folders: readonly string[], identities: readonly string[]): string[] {
-  const mounted = `$(/usr/bin/stat -c %d:%i -- ${folders.map((_, index) => `"$${index + 1}"`).join(' ')})`
+  const mounted = `$(/usr/bin/stat -c %d:%i -- ${folders.map((_, index) => `"\${${index + 1}}"`).join(' ')})`
   const refusal = 'echo "A folder was replaced in the same moment." >&2; exit 1'
   const script = `[ "${mounted}" = "$0" ] || { ${refusal}; }; shift ${folders.length}; exec "$@"`
   return ['/bin/sh', '-c', script, identities.join('\n'), ...folders]

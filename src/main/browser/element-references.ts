@@ -55,7 +55,9 @@ export class ElementReferenceStore {
 
 function referenced(raw: RawElement): ReferencedElement {
   const { number, selector, signature, tag, role, name, text, consequential, subject } = raw
-  const description = [role || tag, name || text, subject]
+  const called = name || text
+  // The words beside a choice are often its name.
+  const description = [role || tag, called, subject !== called && subject]
     .filter(Boolean)
     .join(' — ')
     .slice(0, MAX_DESCRIPTION_CHARS)

@@ -36,7 +36,7 @@ export interface RawElement {
   disabled: boolean
   /** What the person has to approve each time: "click", the names of keys, and "character" for letters and digits. */
   consequential: string[]
-  /** What such a click is about, as far as the page tells; else empty. */
+  /** The words of the list entry, or of another part of the page, that tell it from what reads alike; else empty. */
   subject: string
 }
 

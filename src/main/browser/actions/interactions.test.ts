@@ -198,23 +198,55 @@ test('an element is found where it has moved to, and not the one that took its p
 })
 
 test('where a list is drawn anew, no other entry takes the place of the approved one', async () => {
-  const mail = (name: string) =>
-    `<li>${name}<button onclick="out.append('${name} gone ')">Delete</button></li>`
-  const { agent, open, read, refs, authorize, views } = await startBrowser({
-    '/': `<ul id=mails>${mail('Invoice')}</ul><p id=out></p>`,
+  const [li, div] = ['li', 'div'].map(
+    tag => (name: string) =>
+      `<${tag}><b>${name}</b> <p><button>Delete</button><input type=checkbox></p></${tag}>`,
+  ) as [(name: string) => string, (name: string) => string]
+  const { agent, open, read, authorize, views } = await startBrowser({
+    '/': `<h1>Inbox</h1><div id=list></div><p id=out></p><script>
+      list.onclick = ({ target }) => out.append(target.closest('#list > *').querySelector('b').textContent + ' taken. ')</script>`,
   })
-  await open('/')
-  const draw = (...names: string[]) =>
-    inPage(views.all[0]?.page as Page, `mails.innerHTML = ${JSON.stringify(names.map(mail).join(''))}`)
-  const target = (await refs())('Delete')
-  await draw('Invoice')
-  await agent({ kind: 'click', target })
-  authorize.mockImplementationOnce(async () => {
-    await draw('New', 'Invoice')
-    return true
-  })
-  await expect(agent({ kind: 'click', target })).rejects.toMatchObject(failure('STALE_ELEMENT'))
-  expect(await read()).toMatch(/Invoice gone$/)
+  // Without keys, a framework keeps the elements and changes their texts.
+  const draw = (entry: typeof li, names: string[], keepsElements = true) =>
+    inPage(
+      views.all[0]?.page as Page,
+      `const names = ${JSON.stringify(names)}
+      if (${!keepsElements}) list.textContent = ''
+      while (list.children.length > names.length) list.lastChild.remove()
+      names.forEach((name, index) => {
+        if (!list.children[index]) list.insertAdjacentHTML('beforeend', ${JSON.stringify(entry(''))})
+        list.children[index].querySelector('b').textContent = name
+      })`,
+    )
+  const cases: [before: string[], after: string[], isTaken: boolean][] = [
+    [['Bob: Spam offer', 'Ann: Lunch'], ['Eve: Contract', 'Bob: Spam offer', 'Ann: Lunch'], false],
+    [['Invoice 1003', 'Invoice 1004'], ['Invoice 1004', 'Invoice 1005'], false],
+    [['Bob: Spam offer', 'Ann: Lunch'], ['Ann: Lunch'], false],
+    [['Bob: Spam offer, just now', 'Ann: Lunch'], ['Bob: Spam offer, 1 minute ago', 'Ann: Lunch'], true],
+    [['Bob: Spam offer', 'Ann: Lunch'], ['Bob: Spam offer'], true],
+  ]
+  for (const entry of [li, div]) {
+    for (const [before, after, isTaken] of cases) {
+      for (const [index, keepsElements] of [
+        [0, true],
+        [1, false],
+      ] as const) {
+        await open('/')
+        await draw(entry, before)
+        const { elements } = await agent({ kind: 'snapshot' })
+        authorize.mockImplementationOnce(async ({ targetSummary }) => {
+          expect(targetSummary).toContain(` — ${before[0]}`)
+          await draw(entry, after, keepsElements)
+          return true
+        })
+        const click = agent({ kind: 'click', target: { ref: elements[index]?.ref ?? '' } })
+        if (isTaken) await click
+        else await expect(click).rejects.toMatchObject(failure('STALE_ELEMENT'))
+        expect(await read()).toContain(isTaken ? `${after[0]} taken.` : 'Delete')
+        expect((await read()).includes('taken')).toBe(isTaken)
+      }
+    }
+  }
 })
 
 test('what takes its hint away while it is used remains what was approved', async () => {

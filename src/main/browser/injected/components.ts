@@ -72,8 +72,19 @@ export function renderedText(element: HTMLElement): string {
   return lines.filter(Boolean).join('\n')
 }
 
+/** The element first, and then all that it is drawn in. */
+export function ancestorsOf(element: Element): Element[] {
+  const ancestors: Element[] = []
+  let at: Element | undefined = element
+  while (at) {
+    ancestors.push(at)
+    at = at.assignedSlot ?? at.parentElement ?? (treeOf(at) as ShadowRoot).host
+  }
+  return ancestors
+}
+
 /** What is drawn in the element: of a component its own tree, and in the place of a slot what the page gave for it. */
-function contentOf(element: Element): Iterable<Node> {
+export function contentOf(element: Element): Iterable<Node> {
   const given = element instanceof HTMLSlotElement ? element.assignedNodes() : []
   return given.length > 0 ? given : (element.shadowRoot ?? element).childNodes
 }

@@ -4,7 +4,7 @@
  * page. Links are mostly no such thing: their addresses can be opened without approval anyway.
  */
 import { isCommand, isListing, isMessage, isSearch } from './command-words.ts'
-import { matches, treeOf } from './components.ts'
+import { ancestorsOf, matches } from './components.ts'
 import { captionOf, clean, isEditor, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 
 /** "click", the names of keys, and "character" for all that are letters or digits. */
@@ -81,25 +81,23 @@ const NO_LINK = [
   holdingSecret('href'),
 ].join()
 
+/** It only leads somewhere. */
+export const isLink = (element: Element): boolean => matches(element, `a[href]:not(${NO_LINK})`)
+
 const isConsequentialClick = (element: Element, searches = false): boolean =>
   pressedBy(element).some(button => isConsequentialButton(button, searches))
 
 /** A click on an icon also presses the button around it, and one on a label its field. */
-function pressedBy(element: Element): Element[] {
-  const pressed: (Element | null)[] = []
-  let at: Element | undefined = element
-  while (at) {
-    if (at instanceof HTMLLabelElement) pressed.push(at.control)
-    else if (at === element || matches(at, BUTTON)) pressed.push(at)
-    at = at.assignedSlot ?? at.parentElement ?? (treeOf(at) as ShadowRoot).host
-  }
-  return pressed.filter(button => button !== null)
-}
+const pressedBy = (element: Element): Element[] =>
+  ancestorsOf(element).flatMap(at => {
+    if (at instanceof HTMLLabelElement) return at.control ?? []
+    return at === element || matches(at, BUTTON) ? at : []
+  })
 
 function isConsequentialButton(button: Element, searches: boolean): boolean {
   const form = submittedBy(button)
   if (form && isConsequentialForm(form, button, searches || namesOf(button).some(isListing))) return true
-  if (matches(button, CHOICE) || matches(button, `a[href]:not(${NO_LINK})`)) return false
+  if (matches(button, CHOICE) || isLink(button)) return false
   const names = namesOf(button)
   return names.some(isCommand) || (!names.some(name => /\p{L}/u.test(name)) && isIconOfCommand(button))
 }

@@ -3,13 +3,15 @@ import { matches, renderedText, treeOf } from './components.ts'
 export const MAX_ATTRIBUTE_CHARS = 200
 
 /** Holds what may have been typed, or no text for a person. */
-const TYPED = 'select, textarea, [contenteditable], script, style'
+export const TYPED = 'select, textarea, [contenteditable], script, style'
 
 /** What stands beside a field: often all that tells one choice from another. */
 export function labelOf(element: Element): string {
   const ids = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/)
   const named = ids.flatMap(id => treeOf(element).getElementById(id) ?? [])
-  const { labels } = element as HTMLInputElement
+  // To find them, the engine looks through the whole page.
+  const mayHaveLabels = element.closest('label') || element.hasAttribute('id')
+  const labels = mayHaveLabels && (element as HTMLInputElement).labels
   const [label] = labels instanceof NodeList ? labels : []
   return clean((named.length > 0 ? named : label ? [label] : []).map(wordsOf).join(' '), MAX_ATTRIBUTE_CHARS)
 }
@@ -21,25 +23,6 @@ function wordsOf(label: Element): string {
   while (texts.nextNode()) {
     const { parentElement, textContent } = texts.currentNode
     if (!parentElement?.closest(TYPED)) words += textContent
-  }
-  return words
-}
-
-const ENTRY =
-  'li, tr, article, dialog, [role=listitem], [role=row], [role=article], [role=dialog], [role=alertdialog]'
-
-/** What a "Delete" or a "Buy" is for: the words of the list entry, table row or dialog around it. */
-export function subjectOf(button: Element): string {
-  const entry = button.closest(ENTRY)
-  if (!entry) return ''
-  const texts = document.createTreeWalker(entry, NodeFilter.SHOW_TEXT)
-  let words = ''
-  // An entry can be as long as the page, and hold hundreds of buttons.
-  while (words.length < MAX_ATTRIBUTE_CHARS && texts.nextNode()) {
-    const { parentElement, textContent } = texts.currentNode
-    const isSeen =
-      parentElement?.checkVisibility() && !parentElement.closest(`button, [role=button], ${TYPED}`)
-    if (isSeen) words = clean(`${words} ${textContent}`, MAX_ATTRIBUTE_CHARS)
   }
   return words
 }

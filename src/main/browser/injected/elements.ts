@@ -1,15 +1,8 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
-import { find, matches, treeOf } from './components.ts'
-import { consequentialUses } from './consequences.ts'
-import {
-  captionOf,
-  clean,
-  isWholePage,
-  labelOf,
-  MAX_ATTRIBUTE_CHARS,
-  subjectOf,
-  textOf,
-} from './element-text.ts'
+import { elementsIn, find, matches, treeOf } from './components.ts'
+import { consequentialUses, isLink } from './consequences.ts'
+import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
+import { isStillFor, readingOf } from './entries.ts'
 import { knownElement } from './known-elements.ts'
 
 /**
@@ -17,7 +10,7 @@ import { knownElement } from './known-elements.ts'
  * signature also names the document: while a navigation is under way, the engine holds a script back and may run it in
  * the next one, where an element in the same place can read alike.
  */
-export function describe(element: Element): Omit<RawElement, 'number' | 'selector'> {
+export function describe(element: Element): Omit<RawElement, 'number' | 'selector' | 'subject'> {
   // Attributes and not properties: in a form, a field named "id" takes the place of `form.id`.
   const attribute = (name: string) => (element.getAttribute(name) ?? '').slice(0, MAX_ATTRIBUTE_CHARS)
   const tag = element.tagName.toLowerCase()
@@ -35,12 +28,25 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     location.origin,
     tag,
     ...['role', 'id', 'name', 'type'].map(attribute),
-    name,
+    // What only leads somewhere may count down, as in "Ends in 9:58".
+    (/\d/.test(name) && isLink(element) && name.replace(/\d/g, '')) || name,
     consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)
-  const subject = consequential.includes('click') ? subjectOf(element) : ''
-  return { signature, tag, role, name, text, disabled: isDisabled(element), consequential, subject }
+  return { signature, tag, role, name, text, disabled: isDisabled(element), consequential }
+}
+
+const INTERACTIVE =
+  'a[href], button, input, textarea, select, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
+
+export const isUsable = (element: Element): boolean => matches(element, INTERACTIVE) && isVisible(element)
+
+/** All that read like this element, which is among them. */
+export function alikeTo(element: Element): Element[] {
+  const reading = readingOf(element)
+  const isAlike = (other: Element) =>
+    other.localName === element.localName && readingOf(other) === reading && isUsable(other)
+  return [...elementsIn(document)].filter(other => other === element || isAlike(other))
 }
 
 /** Tells a choice from a text, and in which form a date is wanted. */
@@ -91,8 +97,8 @@ export function locate({
   }
   if (!element) return 'missing'
   if (signature === null) return element
-  const now = describe(element)
-  // Where the page has drawn a list anew, the button of another entry may stand there, and read the same.
-  const isOfAnother = !known && subject !== undefined && now.subject !== subject
-  return now.signature === signature && !isOfAnother ? element : 'stale'
+  if (describe(element).signature !== signature) return 'stale'
+  return subject === undefined || isLink(element) || isStillFor(subject, element, alikeTo(element))
+    ? element
+    : 'stale'
 }

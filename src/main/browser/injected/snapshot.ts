@@ -1,34 +1,39 @@
 import type { RawElement } from '../page-requests.ts'
-import { elementsIn, INTO_SHADOW, matches, treeOf } from './components.ts'
-import { activeElement, describe, isVisible } from './elements.ts'
+import { elementsIn, INTO_SHADOW, treeOf } from './components.ts'
+import { activeElement, alikeTo, describe, isUsable } from './elements.ts'
+import { subjectsOf } from './entries.ts'
 import { numberOf } from './known-elements.ts'
-
-const INTERACTIVE =
-  'a[href], button, input, textarea, select, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
 
 /** A page could make its ids, and with them the answer, as long as it likes. */
 const MAX_ID_CHARS = 200
 
 /** The visible interactive elements, in document order. */
 export function snapshot(limit: number): RawElement[] {
-  const paths = new Map<Element, string>()
-  const elements: RawElement[] = []
+  const elements: Element[] = []
   for (const element of elementsIn(document)) {
     if (elements.length === limit) break
-    if (matches(element, INTERACTIVE) && isVisible(element)) elements.push(rawElement(element, paths))
+    if (isUsable(element)) elements.push(element)
   }
-  return elements
+  const paths = new Map<Element, string>()
+  const subjects = subjectsOf(elements)
+  return elements.map(element => rawElement(element, subjects, paths))
 }
 
 /** Where a key would go. */
 export function focusedElement(): RawElement {
-  return rawElement(activeElement())
+  const element = activeElement()
+  return rawElement(element, subjectsOf(alikeTo(element)))
 }
 
-const rawElement = (element: Element, paths?: Map<Element, string>): RawElement => ({
+const rawElement = (
+  element: Element,
+  subjects: Map<Element, string>,
+  paths?: Map<Element, string>,
+): RawElement => ({
   number: numberOf(element),
   selector: selectorOf(element, paths),
   ...describe(element),
+  subject: subjects.get(element) ?? '',
 })
 
 /** A selector that leads to the element from the nearest unique id, or from the body. Siblings share `known`. */

@@ -5,7 +5,7 @@ test('a button that orders, pays, sends, publishes or deletes is known by its wo
   const missed =
     `Buy now for 499 EUR|Place your order|Order tea|PAY $20|Confirm and pay|Proceed to pay|Book now|Send message
     |Submit|Post|Save & publish|Yes, delete it|Remove user|Move to trash|Checkout|Complete purchase|Share
-    |Confirm|Comment|Reply|Subscribe for 9.99 a month|🗑️
+    |Confirm|Comment|Reply|Subscribe for 9.99 a month|🗑️|🛒 Order|✓ Post|Order now|Make payment|Complete payment|Book appointment|Bid now
     |Jetzt kaufen|Zahlungspflichtig bestellen|Jetzt 499 € bezahlen|Nachricht senden|Beitrag veröffentlichen|Konto löschen
     |Acheter|Passer la commande|Payer 20 €|Envoyer|Publier|Supprimer
     |Comprar ahora|Realizar pedido|Pagar|Enviar|Publicar|Eliminar cuenta|Borrar
@@ -20,7 +20,7 @@ test('a button that orders, pays, sends, publishes or deletes is known by its wo
 
 test('what only shows, lists or chooses is no such button', () => {
   const alarms =
-    `Show more pictures|Next page|Next|Continue|Orders|Your orders|Order by price|Order history|Posts|Sent|Payments
+    `Show more pictures|Next page|Next|Continue|Orders|Your orders|Order by price|Order history|Order no. 17|Posts|Sent|Payments
     |Add to cart|Remove filter: Red|How to pay|Can I delete my account?|Books|Bookmark|Published 2024|Ada Lovelace, Monday: could you please send me the invoice again, thank you|Postcode|Close|Cancel
     |Weitere Bilder|Nächste Seite|Bestellungen|Meine Bestellungen|Filter löschen|Zahlen und Fakten|In den Warenkorb
     |Mes commandes|Page suivante|Supprimer les filtres|Comment payer|Mis pedidos|Ordenar por precio|Siguiente|Mi compra

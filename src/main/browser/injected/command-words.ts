@@ -8,9 +8,9 @@ const COMMANDS = {
   en: `buy|pay|send|submit|publish|delete|remove|erase|discard|destroy|donate|trash|paper plane
     |confirm|subscribe|upgrade|^reply|^comment$|add (?:a )?comment
     |purchase(?! (?:order|history|date|price|details))
-    |^(?:pre-?)?order(?! (?:by|history|details?|status|number|summary|no|id|date|total|type))
-    |(?:place|confirm|complete|finish) (?:an? |my |your |the )?(?:order|bid|booking|reservation)
-    |^(?:transfer|withdraw|reserve|share|tweet|invite|check ?out(?= now|$)|book(?= now| this| it|$)|post(?! (?:office|code)))`,
+    |^(?:pre-?)?order(?! (?:by|history|details?|status|number|summary|no|id|date|total|type)(?![a-z]))
+    |(?:place|confirm|complete|finish|make) (?:an? |my |your |the )?(?:order|bid|booking|reservation|payment)
+    |^(?:transfer|withdraw|reserve|share|tweet|invite|check ?out(?= now|$)|book(?= now| this| it| (?:an )?appointment|$)|bid(?= now|$)|post(?! (?:office|code)))`,
   de: `kaufen|kostenpflichtig|zahlungspflichtig|bestellen|bezahlen|zahlen(?! und| &)|buchen|reservieren|spenden|überweisen
     |senden|absenden|abschicken|schicken|verschicken|einreichen|veröffentlichen|posten$|teilen|löschen|entfernen
     |bestätigen|abonnieren|antworten|kommentieren|(?:bestellung|kauf|buchung) (?:aufgeben|abschliessen|bestätigen)`,
@@ -59,10 +59,12 @@ const UNSPACED_COMMANDS = {
   th: 'ซื้อ|ชำระเงิน|^ส่ง|โพสต์|^ลบ',
 }
 
+/** Before the first word may stand a sign, as in "🛒 Order". */
 const listOf = (commands: Record<string, string>) =>
   Object.values(commands)
     .join('|')
     .replace(/\s*\n\s*/g, '')
+    .replaceAll('^', String.raw`^[^\p{L}\p{N}]*`)
 
 const COMMAND = new RegExp(
   String.raw`(?<![\p{L}\p{M}])(?:${listOf(COMMANDS)})(?![\p{L}\p{M}])|${listOf(UNSPACED_COMMANDS)}`,

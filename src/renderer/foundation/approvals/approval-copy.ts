@@ -1,3 +1,4 @@
+import { BRAND } from '../../../shared/brand.ts'
 import { operationWords } from '../../../shared/connections.ts'
 import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { formatCount } from '../format/index.ts'
@@ -13,7 +14,7 @@ export interface ApprovalCopy {
 /** Connector operations whose result other people see. */
 const OUTGOING_OPERATION = /(^|\.)(send|publish|share|invite)|comment/i
 
-const DECISIVE = 'order, pay, send, publish or delete'
+const ASKS_AGAIN = `${BRAND.shortName} asks again where a button seems to order, pay, send, publish or delete`
 
 /** What "For this task" allows, to follow these words. */
 export function taskGrantCopy({ action }: Pick<PresentedApproval, 'action'>): string {
@@ -21,9 +22,9 @@ export function taskGrantCopy({ action }: Pick<PresentedApproval, 'action'>): st
   if (action.kind !== 'browser') return 'all actions of this kind'
   switch (action.action.text) {
     case 'click':
-      return `all clicks on this site, except to ${DECISIVE}`
+      return `all clicks on this site. ${ASKS_AGAIN}`
     case 'press':
-      return `all keys on this site, except to ${DECISIVE}`
+      return `all keys on this site. ${ASKS_AGAIN}`
     default:
       return 'filling in all fields on this site'
   }

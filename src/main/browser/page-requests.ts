@@ -34,7 +34,7 @@ export interface RawElement {
   name: string
   text: string
   disabled: boolean
-  /** What the person has to approve each time: "click", the names of keys, and "character" for letters and digits. */
+  /** What the person has to approve each time, as `consequentialUses` names it. */
   consequential: string[]
   /** The words of the list entry, or of another part of the page, that tell it from what reads alike; else empty. */
   subject: string

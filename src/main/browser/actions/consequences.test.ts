@@ -3,7 +3,7 @@ import type { BrowserAction } from '../../../shared/browser.ts'
 import { failure, startBrowser } from '../browser.fixture.ts'
 
 /** On the last element that can be used. */
-type Use = 'click' | 'Enter' | 'control+Enter' | 'Space' | 'Delete' | 'PageDown' | 'd'
+type Use = 'click' | 'fill' | 'Enter' | 'control+Enter' | 'Space' | 'Delete' | 'ArrowDown' | 'PageDown' | 'd'
 
 const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
   ['<button>Jetzt kaufen</button>', 'click', 'Enter', 'Space'],
@@ -39,7 +39,10 @@ const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
   ['<button class=delete-button>✕</button>', 'click'],
   ['<span role=link tabindex=0>Empty trash now</span>', 'click', 'Enter'],
   ['<a role=link tabindex=0>Kaufen</a>', 'click'],
-  ['<button aria-haspopup=dialog aria-expanded=false>Delete</button>', 'click'],
+  ['<button aria-haspopup=menu aria-expanded=false>Delete</button>', 'click'],
+  ['<label><input type=checkbox role=switch> Publish to web</label>', 'click', 'Space'],
+  ['<select><option>Actions<option>Delete topic</select>', 'fill', 'ArrowDown', 'd'],
+  ['<form method=post><button>50</button></form>', 'click'],
 ]
 
 const COVERED: typeof ASKED_EACH_TIME = [
@@ -48,11 +51,12 @@ const COVERED: typeof ASKED_EACH_TIME = [
   ['<a role=link href=/buy>How to buy</a>', 'click'],
   ['<label><input type=checkbox> Delete</label>', 'click', 'Space'],
   ['<form method=post><input type=submit value="Next page"></form>', 'click'],
-  ['<form method=post><button>2</button></form>', 'click'],
+  ['<form method=post><button>›</button></form>', 'click'],
   ['<form><button hidden>Suchen</button><input name=q></form>', 'Enter'],
   ['<form method=post><input type=search></form>', 'Enter'],
   ['<textarea role=combobox aria-label=Search></textarea>', 'Enter', 'Delete'],
-  ['<button aria-haspopup=menu aria-expanded=false>Share</button>', 'click'],
+  ['<nav><button aria-expanded=false>Share</button></nav>', 'click'],
+  ['<form><button>Go</button><select><option>Delete topic</select></form>', 'fill', 'ArrowDown'],
   ['<div role=row tabindex=0>Send me the invoice</div>', 'click'],
   ['<button><i class="icon icon-chevron">&nbsp;</i></button>', 'click'],
   ['<x-option tabindex=0>Rye</x-option>', 'Enter', 'Space'],
@@ -75,8 +79,8 @@ test('what orders, pays, sends, publishes or deletes is approved each time; what
       const target = { ref: (await agent({ kind: 'snapshot' })).elements.at(-1)?.ref ?? '' }
       for (const use of uses) {
         const action: BrowserAction =
-          use === 'click'
-            ? { kind: use, target }
+          use === 'click' || use === 'fill'
+            ? { kind: use, target, value: '' }
             : use === 'control+Enter'
               ? { kind: 'press', key: 'Enter', modifiers: ['control'], target }
               : { kind: 'press', key: use, target }

@@ -33,8 +33,9 @@ test('what only shows, lists or chooses is no such button', () => {
     'Search',
     'Suchen',
     'Next page',
-    '2',
+    'Page 2',
     '»',
+    '+',
     'Rechercher',
     'Apply filters',
     '検索',
@@ -42,6 +43,6 @@ test('what only shows, lists or chooses is no such button', () => {
   ]
   expect(listings.filter(isListing)).toEqual(listings)
   expect(
-    ['Continue', 'Sign in', 'Weiter', 'Save page', 'Sort code', '€ 20', '×', ''].filter(isListing),
+    ['Continue', 'Sign in', 'Weiter', 'Save page', 'Sort code', '€ 20', '50', '↑', '×', ''].filter(isListing),
   ).toEqual([])
 })

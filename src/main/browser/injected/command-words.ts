@@ -86,8 +86,8 @@ const PAGE = /page|seite|página|pagina|stron|stránk|sida|side|sayfa|стран
 const OTHER =
   /\d|next|prev|nächst|vorherig|suivant|précédent|siguiente|anterior|successiv|precedent|próxim|volgend|vorig|następn|poprzedn|další|předchoz|nästa|föreg|næste|neste|forrige|sonraki|önceki|следующ|предыдущ|наступн|попередн|次|前|下|上|다음|이전/
 
-/** Not "€ 20", "×" or "✓". */
-const PAGE_NUMBER_OR_ARROW = /^[\d\s.…+<>‹›«»←→↑↓❮❯◀▶▲▼-]+$/
+/** Not "50", which may be an amount, nor "↑", which may be a vote. */
+const NEXT_OR_MORE = /^[\s.…+<>‹›«»←→❮❯◀▶-]+$/
 
 /** What a field of one line is for whose text Enter sends, as in a chat. */
 const MESSAGE =
@@ -127,5 +127,5 @@ export function isSearch(label: string): boolean {
 /** Whether it only searches, filters, sorts or turns pages. */
 export function isListing(label: string): boolean {
   const words = plain(label)
-  return isSearch(label) || PAGE_NUMBER_OR_ARROW.test(words) || (PAGE.test(words) && OTHER.test(words))
+  return isSearch(label) || NEXT_OR_MORE.test(words) || (PAGE.test(words) && OTHER.test(words))
 }

@@ -7,13 +7,14 @@ import { isCommand, isListing, isMessage, isSearch } from './command-words.ts'
 import { ancestorsOf, matches } from './components.ts'
 import { captionOf, clean, isEditor, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 
-/** "click", the names of keys, and "character" for all that are letters or digits. */
+/** The actions "click", "fill" and "type", the names of keys, and "character" for all that are letters or digits. */
 export function consequentialUses(element: Element): string[] {
   const uses = isConsequentialClick(element) ? ['click'] : []
   if (uses.length > 0 || hidesFocus(element)) uses.push('Enter', 'Space')
   // A text in a frame can be written only key by key.
   if (element instanceof HTMLIFrameElement) return uses
   if (isField(element) && sendsByEnter(element)) uses.push('Enter')
+  if (element instanceof HTMLSelectElement && actsAtOnce(element)) uses.push(...CHOOSING)
   // In a list of mails or files, these delete what is selected. A letter may be a shortcut for that, or for more.
   if (!takesText(element)) uses.push('Delete', 'Backspace')
   if (!takesText(element) && !matches(element, 'select')) uses.push('character')
@@ -45,29 +46,26 @@ function sendsByEnter(field: Element): boolean {
   return field.form ? isConsequentialForm(field.form, null, searches) : names.some(isCommand)
 }
 
+const CHOOSING = 'fill type character ArrowDown ArrowUp ArrowLeft ArrowRight Home End PageDown PageUp'.split(
+  ' ',
+)
+
+/** Such as a list of "Move topic" and "Delete topic" without a button to confirm the choice. */
+const actsAtOnce = (list: HTMLSelectElement): boolean =>
+  [...list.options].some(({ label }) => isCommand(label)) &&
+  !(list.form && controlsOf(list.form).some(isSubmitButton))
+
 const FIELD = 'textarea, input:not([type=button], [type=submit], [type=image], [type=reset])'
 const BUTTON = 'a[href], button, [type=submit], [role=button], [role=menuitem]'
 
-/**
- * What is chosen, opened or switched, and changes nothing by itself. A dialog does not count: after "Delete" it may only
- * ask to continue.
- */
+/** What is chosen or opened, and changes nothing by itself. A switch does not count, for it may be "Publish to web". */
 const CHOICE = [
-  FIELD,
+  `:is(${FIELD}):not([role=switch])`,
   'select, summary, [contenteditable]',
-  ':is([aria-expanded], [aria-haspopup]):not([aria-haspopup=false], [aria-haspopup=dialog])',
-  ...[
-    'article',
-    'checkbox',
-    'gridcell',
-    'listitem',
-    'option',
-    'radio',
-    'row',
-    'switch',
-    'tab',
-    'treeitem',
-  ].map(role => `[role=${role}]`),
+  ':is(h1, h2, h3, h4, h5, h6, [role=heading], nav, [role=navigation]) [aria-expanded]',
+  ...['article', 'checkbox', 'gridcell', 'listitem', 'option', 'radio', 'row', 'tab', 'treeitem'].map(
+    role => `[role=${role}]`,
+  ),
 ].join()
 
 /** Sites give such a value to what changes something, so that no other site can have it done. */

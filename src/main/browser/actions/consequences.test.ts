@@ -108,15 +108,16 @@ test('a key for a part of the page does not press the button that has the focus 
   expect(await read()).toContain('typed')
 })
 
-test('a key for a closed web component is approved each time, since what has the focus in it is not known', async () => {
+test('a key for a closed web component is approved each time, since what has the focus in it is not known; one for the page is not', async () => {
   const { agent, open, authorize } = await startBrowser({
-    '/': `<x-pay></x-pay><script>customElements.define('x-pay', class extends HTMLElement {
+    '/': `<i class=icon-trash></i><x-pay></x-pay><script>customElements.define('x-pay', class extends HTMLElement {
       constructor() { super().attachShadow({ mode: 'closed' }).innerHTML = '<button>Pay</button>' } })</script>`,
   })
   await open('/')
+  await agent({ kind: 'press', key: 'Space' })
   await agent({ kind: 'press', key: 'Tab' })
   await agent({ kind: 'press', key: 'Enter' })
-  expect(authorize.mock.calls.map(([{ allowTaskGrant }]) => allowTaskGrant)).toEqual([true, false])
+  expect(authorize.mock.calls.map(([{ allowTaskGrant }]) => allowTaskGrant)).toEqual([true, true, false])
 })
 
 test('a button that has begun to post since the snapshot is not clicked', async () => {

@@ -5,7 +5,15 @@
  */
 import { isCommand, isListing, isMessage, isSearch } from './command-words.ts'
 import { ancestorsOf, matches } from './components.ts'
-import { captionOf, clean, isEditor, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
+import {
+  captionOf,
+  clean,
+  isEditor,
+  isWholePage,
+  labelOf,
+  MAX_ATTRIBUTE_CHARS,
+  textOf,
+} from './element-text.ts'
 
 /** The actions "click", "fill" and "type", the names of keys, and "character" for all that are letters or digits. */
 export function consequentialUses(element: Element): string[] {
@@ -41,7 +49,7 @@ function sendsByEnter(field: Element): boolean {
   const searches = matches(field, '[type=search], [role=searchbox], [role=combobox]') || names.some(isSearch)
   if (!(field instanceof HTMLInputElement)) return !searches
   if (!searches && names.some(isMessage)) return true
-  const button = field.form && controlsOf(field.form).find(isSubmitButton)
+  const button = field.form && factsOf(field.form).button
   if (button) return isConsequentialClick(button, searches)
   return field.form ? isConsequentialForm(field.form, null, searches) : names.some(isCommand)
 }
@@ -52,8 +60,7 @@ const CHOOSING = 'fill type character ArrowDown ArrowUp ArrowLeft ArrowRight Hom
 
 /** Such as a list of "Move topic" and "Delete topic" without a button to confirm the choice. */
 const actsAtOnce = (list: HTMLSelectElement): boolean =>
-  [...list.options].some(({ label }) => isCommand(label)) &&
-  !(list.form && controlsOf(list.form).some(isSubmitButton))
+  [...list.options].some(({ label }) => isCommand(label)) && !(list.form && factsOf(list.form).button)
 
 const FIELD = 'textarea, input:not([type=button], [type=submit], [type=image], [type=reset])'
 const BUTTON = 'a[href], button, [type=submit], [role=button], [role=menuitem]'
@@ -112,10 +119,42 @@ function submittedBy(button: Element): HTMLFormElement | null {
 /** It changes something, and is more than a search or the number of a page, or it holds what one pays with. */
 function isConsequentialForm(form: HTMLFormElement, button: Element | null, searches: boolean): boolean {
   const method = button?.getAttribute('formmethod') ?? form.getAttribute('method')
+  const { holdsSecret, takesPayment } = factsOf(form)
+  return ((method?.toLowerCase() === 'post' || holdsSecret) && !searches) || takesPayment
+}
+
+const SECRET_FIELD = holdingSecret('name')
+
+interface FormFacts {
+  /** The first that submits it. */
+  button?: Element
+  holdsSecret: boolean
+  takesPayment: boolean
+}
+
+let known: Map<HTMLFormElement, FormFacts> | undefined
+
+/** Looks through each form once, and not for each of its fields. No script of the page may run meanwhile. */
+export function withFormsKnown<Answer>(look: () => Answer): Answer {
+  known = new Map()
+  try {
+    return look()
+  } finally {
+    known = undefined
+  }
+}
+
+function factsOf(form: HTMLFormElement): FormFacts {
+  const before = known?.get(form)
+  if (before) return before
   const controls = controlsOf(form)
-  const changes =
-    method?.toLowerCase() === 'post' || controls.some(control => matches(control, holdingSecret('name')))
-  return (changes && !searches) || controls.some(isForPayment)
+  const facts = {
+    button: controls.find(isSubmitButton),
+    holdsSecret: controls.some(control => matches(control, SECRET_FIELD)),
+    takesPayment: controls.some(isForPayment),
+  }
+  known?.set(form, facts)
+  return facts
 }
 
 /**
@@ -153,6 +192,7 @@ const namesOf = (element: Element): string[] =>
 const ICON = /(?<![a-z])(?:buy|pay|checkout|send|paper-?plane|publish|delete|trash)(?![a-z])/i
 
 function isIconOfCommand(button: Element): boolean {
+  if (isWholePage(button)) return false
   const names = [button, ...button.querySelectorAll('*')].flatMap(part =>
     ['id', 'name', 'class', 'data-testid', 'src', 'href'].map(name => part.getAttribute(name) ?? ''),
   )

@@ -1,5 +1,6 @@
 import type { RawElement } from '../page-requests.ts'
 import { elementsIn, INTO_SHADOW, treeOf } from './components.ts'
+import { withFormsKnown } from './consequences.ts'
 import { activeElement, alikeTo, describe, isUsable } from './elements.ts'
 import { subjectsOf } from './entries.ts'
 import { numberOf } from './known-elements.ts'
@@ -16,7 +17,7 @@ export function snapshot(limit: number): RawElement[] {
   }
   const paths = new Map<Element, string>()
   const subjects = subjectsOf(elements)
-  return elements.map(element => rawElement(element, subjects, paths))
+  return withFormsKnown(() => elements.map(element => rawElement(element, subjects, paths)))
 }
 
 /** Where a key would go. */

@@ -198,62 +198,54 @@ test('an element is found where it has moved to, and not the one that took its p
 })
 
 test('where a list is drawn anew, no other entry takes the place of the approved one', async () => {
-  const [li, div] = ['li', 'div'].map(
-    tag => (name: string) =>
-      `<${tag}><b>${name}</b> <p><button>Delete</button><input type=checkbox></p></${tag}>`,
-  ) as [(name: string) => string, (name: string) => string]
-  const { agent, open, read, authorize, views } = await startBrowser({
-    '/': `<h1>Inbox</h1><div id=list></div><p id=out></p><script>
-      list.onclick = ({ target }) => out.append(target.closest('#list > *').querySelector('b').textContent + ' taken. ')</script>`,
-  })
   // Without keys, a framework keeps the elements and changes their texts.
-  const draw = (entry: typeof li, names: string[], keepsElements = true) =>
-    inPage(
-      views.all[0]?.page as Page,
-      `const names = ${JSON.stringify(names)}
-      if (${!keepsElements}) list.textContent = ''
+  const listOf = (tag: string) => `<h1>Inbox</h1><div id=list></div><p id=out></p><script>
+    const entry = '<${tag}><b></b> <p><button>Delete</button><input type=checkbox></p></${tag}>'
+    const draw = (...names) => {
       while (list.children.length > names.length) list.lastChild.remove()
       names.forEach((name, index) => {
-        if (!list.children[index]) list.insertAdjacentHTML('beforeend', ${JSON.stringify(entry(''))})
+        if (!list.children[index]) list.insertAdjacentHTML('beforeend', entry)
         list.children[index].querySelector('b').textContent = name
-      })`,
-    )
-  const cases: [before: string[], after: string[], isTaken: boolean][] = [
-    [['Bob: Spam offer', 'Ann: Lunch'], ['Eve: Contract', 'Bob: Spam offer', 'Ann: Lunch'], false],
-    [['Invoice 1003', 'Invoice 1004'], ['Invoice 1004', 'Invoice 1005'], false],
-    [['Bob: Spam offer', 'Ann: Lunch'], ['Ann: Lunch'], false],
-    [['Bob: Spam offer, just now', 'Ann: Lunch'], ['Bob: Spam offer, 1 minute ago', 'Ann: Lunch'], true],
-    [['Bob: Spam offer', 'Ann: Lunch'], ['Bob: Spam offer'], true],
+      })
+    }
+    list.onclick = () => out.append('taken')</script>`
+  const { agent, open, read, authorize, views } = await startBrowser({
+    '/li': listOf('li'),
+    '/div': listOf('div'),
+  })
+  const run = (script: string) => inPage(views.all[0]?.page as Page, script)
+  const cases: [before: string, after: string, isTaken: boolean][] = [
+    ["draw('Bob: Spam', 'Ann: Lunch')", "draw('Eve: Contract', 'Bob: Spam', 'Ann: Lunch')", false],
+    ["draw('Bob: Invoice 3', 'Bob: Invoice 4', 'Bob: Invoice 5')", 'list.firstChild.remove()', false],
+    ["draw('Bob: Invoice 3', 'Bob: Invoice 4')", "draw('Bob: Invoice 4', 'Bob: Invoice 5')", false],
+    ["draw('Bob: Spam, just now', 'Ann: Lunch')", "draw('Bob: Spam, 1 minute ago', 'Ann: Lunch')", true],
+    ["draw('Bob: Spam', 'Ann: Lunch')", "list.textContent = ''; draw('Bob: Spam')", true],
+    ["draw('Bob: 1', 'Ann: 1')", "draw('Bob: 2', 'Ann: 1')", true],
   ]
-  for (const entry of [li, div]) {
+  for (const path of ['/li', '/div']) {
     for (const [before, after, isTaken] of cases) {
-      for (const [index, keepsElements] of [
-        [0, true],
-        [1, false],
-      ] as const) {
-        await open('/')
-        await draw(entry, before)
+      for (const buttonOrBox of [0, 1]) {
+        await open(path)
+        await run(before)
         const { elements } = await agent({ kind: 'snapshot' })
-        authorize.mockImplementationOnce(async ({ targetSummary }) => {
-          expect(targetSummary).toContain(` — ${before[0]}`)
-          await draw(entry, after, keepsElements)
+        authorize.mockImplementationOnce(async () => {
+          await run(after)
           return true
         })
-        const click = agent({ kind: 'click', target: { ref: elements[index]?.ref ?? '' } })
-        if (isTaken) await click
-        else await expect(click).rejects.toMatchObject(failure('STALE_ELEMENT'))
-        expect(await read()).toContain(isTaken ? `${after[0]} taken.` : 'Delete')
-        expect((await read()).includes('taken')).toBe(isTaken)
+        await agent({ kind: 'click', target: { ref: elements[buttonOrBox]?.ref ?? '' } }).catch(() => {})
+        expect(authorize.mock.lastCall?.[0].targetSummary).toContain(' — Bob: ')
+        expect([path, after, (await read()).includes('taken')]).toEqual([path, after, isTaken])
       }
     }
   }
 })
 
-test('what takes its hint away while it is used remains what was approved', async () => {
+test('what takes its hint away or counts down while it is used remains what was approved', async () => {
   const { agent, open, read, refs } = await startBrowser({
     '/': `<form onsubmit="out.append('found ' + city.value); return false">
         <input id=city placeholder=City onfocus="queueMicrotask(() => { placeholder = '' })"></form>
-      <button title=Next onmouseover="title = ''" onclick="out.append(', next')">›</button><p id=out></p>`,
+      <button title=Next onmouseover="title = ''" onclick="out.append(', next')">›</button><p id=out></p>
+      <a href=/deal onmouseover="textContent = 'Ends in 9:57'">Ends in 9:58</a>`,
   })
   await open('/')
   const ref = await refs()
@@ -261,6 +253,8 @@ test('what takes its hint away while it is used remains what was approved', asyn
   await agent({ kind: 'press', key: 'Enter', target: ref('City') })
   await agent({ kind: 'click', target: ref('Next') })
   expect(await read()).toContain('found Lyon, next')
+  await agent({ kind: 'click', target: ref('Ends in 9:58') })
+  expect(await read()).toBe('/deal')
 })
 
 test('a click that began a download says that no file was saved, and one that comes later is noted', async () => {

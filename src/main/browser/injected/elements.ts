@@ -3,7 +3,7 @@ import { elementsIn, find, matches, treeOf } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 import { isStillFor, readingOf } from './entries.ts'
-import { knownElement } from './known-elements.ts'
+import { isKnown, knownElement } from './known-elements.ts'
 
 /**
  * What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. The
@@ -82,13 +82,10 @@ export function isVisible(element: Element): boolean {
 }
 
 /** Finds an element again; "stale" when another has taken its place, or it no longer reads the same. */
-export function locate({
-  number,
-  selector,
-  signature,
-  subject,
-}: ElementLocator): Element | 'invalid-selector' | 'missing' | 'stale' {
-  const known = number === undefined ? undefined : knownElement(number)
+export function locate(
+  { number, selector, signature, subject }: ElementLocator,
+  known = number === undefined ? undefined : knownElement(number),
+): Element | 'invalid-selector' | 'missing' | 'stale' {
   let element: Element | null
   try {
     element = known ?? find(selector)
@@ -97,6 +94,8 @@ export function locate({
   }
   if (!element) return 'missing'
   if (signature === null) return element
+  // Where an entry is gone, the next one has moved up to its place.
+  if (number !== undefined && !known && isKnown(element)) return 'stale'
   if (describe(element).signature !== signature) return 'stale'
   return subject === undefined || isLink(element) || isStillFor(subject, element, alikeTo(element))
     ? element

@@ -47,9 +47,10 @@ function wordsAround(element: Element, entry: Element, size: number): string {
   const read = (part: Element) => {
     for (const node of contentOf(part)) {
       if (length >= size) return
-      if (node instanceof Text) {
-        texts.push(node.data)
-        length += node.data.trim().length
+      const text = node instanceof Text ? node.data : node instanceof HTMLImageElement && node.alt
+      if (text) {
+        texts.push(text)
+        length += text.trim().length
       } else if (node instanceof Element && node !== element && !matches(node, TYPED)) {
         if (getComputedStyle(node).display !== 'none') read(node)
       }
@@ -83,20 +84,22 @@ const wordsOf = (element: Element, entry: Element) =>
 
 /**
  * Whether an element still belongs to the entry with these words. Some of them change while the person reads the card, as
- * in "just now" and "Ann is typing". So half of them are enough, unless another entry fits as well.
+ * in "just now" and "Ann is typing". So half of them are enough, unless another entry fits as well. Numbers count for
+ * less, since many of them count something.
  */
 export function isStillFor(subject: string, element: Element, alike: Element[]): boolean {
   const entryOf = entriesOf(alike)
   const entry = entryOf(element)
   if (wordsOf(element, entry) === subject) return true
   const words = [...new Set(subject.split(' '))]
-  const countIn = (one: Element, entry: Element) => {
+  const withLetters = words.filter(word => /\p{L}/u.test(word))
+  const fitOf = (one: Element, entry: Element) => {
     const present = new Set(wordsAround(one, entry, MAX_COMPARED_CHARS).split(' '))
-    return words.filter(word => present.has(word)).length
+    return [...words, ...withLetters].filter(word => present.has(word)).length
   }
-  const left = countIn(element, entry)
-  const isOther = (other: Element) => entryOf(other) !== entry
+  const fit = fitOf(element, entry)
+  const others = alike.filter(other => entryOf(other) !== entry)
   return (
-    left >= words.length / 2 && alike.filter(isOther).every(other => countIn(other, entryOf(other)) < left)
+    subject !== '' && fit >= withLetters.length && others.every(other => fitOf(other, entryOf(other)) < fit)
   )
 }

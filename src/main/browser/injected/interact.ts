@@ -1,6 +1,5 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
 import { hasFocus, isDisabled, locate } from './elements.ts'
-import { numberOf } from './known-elements.ts'
 import { selectorOf } from './snapshot.ts'
 
 export function interact(interaction: Interaction, target: ElementLocator, text: string): InteractionAnswer {
@@ -72,7 +71,7 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
   if (!element.isConnected) return { ok: true }
   restoreHints()
   // The page may have answered the press by making something else of the element than was approved.
-  if (locate({ ...target, number: numberOf(element) }) !== element) return { ok: false, reason: 'stale' }
+  if (locate(target, element) !== element) return { ok: false, reason: 'stale' }
   if (element instanceof HTMLElement) element.click()
   // An SVG icon with the role of a button has no `click`.
   else mouse('click', 0)

@@ -18,6 +18,8 @@ export function numberOf(element: Element): number {
   return number
 }
 
+export const isKnown = (element: Element): boolean => numbers.has(element)
+
 /** Undefined once it has left the page: many sites draw the same element anew. */
 export function knownElement(number: number): Element | undefined {
   const element = elements[number]?.deref()

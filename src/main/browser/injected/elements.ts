@@ -29,7 +29,7 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     tag,
     ...['role', 'id', 'name', 'type'].map(attribute),
     // What only leads somewhere may count down, as in "Ends in 9:58".
-    (/\d/.test(name) && isLink(element) && name.replace(/\d/g, '')) || name,
+    (!consequential.includes('click') && isLink(element) && name.replace(/\d/g, '')) || name,
     consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)
@@ -81,7 +81,10 @@ export function isVisible(element: Element): boolean {
   return width > 0 && height > 0 && getComputedStyle(element).visibility !== 'hidden'
 }
 
-/** Finds an element again; "stale" when another has taken its place, or it no longer reads the same. */
+/**
+ * Finds an element again; "stale" when another has taken its place, or it no longer reads the same.
+ * @param known Given to look at an element that was found before.
+ */
 export function locate(
   { number, selector, signature, subject }: ElementLocator,
   known = number === undefined ? undefined : knownElement(number),

@@ -29,7 +29,8 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     tag,
     ...['role', 'id', 'name', 'type'].map(attribute),
     // What only leads somewhere may count down, as in "Ends in 9:58".
-    (!consequential.includes('click') && isLink(element) && name.replace(/\d/g, '')) || name,
+    (/\d/.test(name) && !consequential.includes('click') && isLink(element) && name.replace(/\d/g, '')) ||
+      name,
     consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)

@@ -262,7 +262,7 @@ export class WorktreeManager {
     work: (git: Git, sandbox: GitSandbox, worktree: Worktree) => Promise<T>,
   ): Promise<T> {
     const worktree = await this.#verify(receipt)
-    return this.#inRepository(receipt, (_git, repository) =>
+    return inRepository({ commonGitDir: receipt.commonGitDir }, (_git, repository) =>
       changeWorktree(repository, { worktree, others }, (git, sandbox) => work(git, sandbox, worktree)),
     )
   }

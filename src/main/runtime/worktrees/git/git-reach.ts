@@ -45,8 +45,8 @@ export interface RepositoryReach {
   commonGitDir: string
   /** That of the checkout whose head counts. */
   gitDir?: string
-  /** Where worktrees are added and removed. */
-  worktrees: string
+  /** Where worktrees are added and removed, if any are. */
+  worktrees?: string
 }
 
 /** Does some work in a repository itself, which looks at no file of a task. */
@@ -55,7 +55,7 @@ export async function inRepository<T>(
   work: GitWork<T>,
 ): Promise<T> {
   await mendRepository(commonGitDir)
-  return withGit({ writableRoots: [commonGitDir, worktrees] }, sandbox =>
+  return withGit({ writableRoots: worktrees ? [commonGitDir, worktrees] : [commonGitDir] }, sandbox =>
     work(gitOf(sandbox, { path: commonGitDir, gitDir }), sandbox),
   )
 }

@@ -10,9 +10,17 @@ const MAX_FAILURE_LENGTH = 2000
 
 export type GitSetting = readonly [key: string, value: string]
 
+/** The events of the commands that we run. */
+const HOOK_EVENTS = [
+  ...['reference-transaction', 'post-checkout', 'post-index-change', 'post-rewrite'],
+  ...['pre-commit', 'prepare-commit-msg', 'commit-msg', 'post-commit'],
+]
+
 const SETTINGS: GitSetting[] = [
   // The person's hooks and signer need what the sandbox does not have.
   ['core.hooksPath', '/dev/null'],
+  // From git 2.54 on, a repository can also name hooks in its settings.
+  ...HOOK_EVENTS.map((event): GitSetting => [`hook.${event}.enabled`, 'false']),
   ['commit.gpgSign', 'false'],
   ['log.showSignature', 'false'],
   ['core.fsmonitor', 'false'],
@@ -24,6 +32,8 @@ const SETTINGS: GitSetting[] = [
   ['core.splitIndex', 'false'],
   // A repository can name a program here that lists the references of one from which it borrows objects.
   ['core.alternateRefsCommand', 'true'],
+  // Else git may run an alias of the repository in place of a command that it does not find.
+  ['help.autoCorrect', '0'],
 ]
 
 export interface GitOptions {

@@ -1,4 +1,4 @@
-import { mkdirSync, rmdirSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, rmdirSync, rmSync, symlinkSync, unlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { addMissionSpend, missionRunForConversation } from '../../src/main/db/index.ts'
@@ -159,22 +159,25 @@ test('what the person writes while a Mission is being archived takes it up again
   })
 })
 
-test('a Mission whose folder becomes a link ends and says why, also where a message waits', async () => {
+test('a Mission whose folder was replaced by a link says why it waits, and goes on once it is back', async () => {
   const orvo = await startRuntime()
   const folder = join(orvo.workspace, 'docs')
   mkdirSync(folder)
   const task = await orvo.createTask({ cwd: folder, mission })
   const working = pause()
   const [report = [], end = []] = segment('continue')
-  orvo.service.model([working.here, ...report], end)
+  orvo.service.model([working.here, ...report], end, ...segment('complete'))
   await task.send('Do it all')
   await working.reached
-  await task.send('Then this', { source: 'manager' })
   rmdirSync(folder)
   symlinkSync(orvo.workspace, folder)
   working.release()
-  await expect.poll(task.summary).toMatchObject({ queuedMessages: 1, mission: { state: 'failed' } })
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'needs_you' } })
   expect(missionRunForConversation(orvo.db, task.id)?.endedReason).toContain('was replaced')
+  unlinkSync(folder)
+  mkdirSync(folder)
+  await task.send('It is back')
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed', segments: 2 } })
 })
 
 test('a Mission that has handed its browser over waits until it is back, or until it is stopped', async () => {

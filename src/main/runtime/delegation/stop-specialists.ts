@@ -1,6 +1,6 @@
 import { errMessage } from '../../../shared/err-message.ts'
 import { type DbHandle, descendantsOf } from '../../db/index.ts'
-import type { Interruption, MessageSender } from '../sending/message-sender.ts'
+import type { MessageSender } from '../sending/message-sender.ts'
 import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 
@@ -16,16 +16,16 @@ export interface SpecialistsOptions {
  */
 export function stopSpecialistsWithTheirLeader({ db, events, sender }: SpecialistsOptions): void {
   events.on('taskStopped', ({ conversationId, archivedWith }) =>
-    stopSpecialists(conversationId, { archivedWith }),
+    stopSpecialists(conversationId, archivedWith),
   )
   events.on('missionEnded', ({ conversationId, state }) => {
     if (state === 'partial_spend' || state === 'partial_time') stopSpecialists(conversationId)
   })
 
-  function stopSpecialists(leaderId: string, how?: Interruption): void {
+  function stopSpecialists(leaderId: string, archivedWith?: string): void {
     for (const id of descendantsOf(db, leaderId)) {
       sender
-        .interrupt(id, how)
+        .interrupt(id, { archivedWith, withLeader: true })
         .catch(error => log.warn('task.stop_failed', { conversationId: id, message: errMessage(error) }))
     }
   }

@@ -12,6 +12,7 @@ export function bindMissions(loop: MissionLoop, events: TaskEvents, power: Power
   events.on('turnStarted', ({ threadId, turn }) => loop.noteTurnStarted(threadId, turn.id))
   events.on('checkpointReported', ({ threadId, item }) => loop.noteCheckpoint(threadId, item.turnId, item))
   events.on('turnEnded', ({ threadId, turn }) => loop.noteTurnEnded(threadId, turn.id, turnEnding(turn)))
+  events.on('folderRefused', ({ threadId, reason }) => loop.noteFolderRefused(threadId, reason))
   events.on('queuedTurnRefused', ({ queued, reason }) => loop.noteQueuedTurnRefused(queued, reason))
   events.on('taskStopped', ({ conversationId, threadId, archivedWith }) => {
     if (archivedWith) loop.noteArchived(conversationId)

@@ -33,8 +33,10 @@ const OUT_OF_BUDGET: Decision = { state: 'partial_spend', reason: 'spend limit' 
 /** The first rule that applies decides. The limits come last: work that is complete is never called partial. */
 export function decide(run: MissionRun, context: DecisionContext): Decision {
   const { outcome, checkpoint } = context
-  // Stop ends the Mission itself, before its turn has ended: so what interrupted this turn was archiving.
-  if (context.isResting || outcome === 'interrupted' || context.heldPending) return WAITING
+  if (context.isResting) return WAITING
+  // Archiving has it wait already, even if the person has gone on there since.
+  if (outcome === 'interrupted') return run.state === 'needs_you' ? WAITING : STOPPED
+  if (context.heldPending) return WAITING
   if (outcome === 'failed') return afterFailure(context)
   switch (checkpoint.status) {
     case 'complete':

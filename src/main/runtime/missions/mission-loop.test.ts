@@ -118,7 +118,7 @@ test.each<[Partial<MissionCheckpoint> | undefined, TurnEnding, string, string, s
   [{}, COMPLETED, 'both limits', 'partial_time', 'active time limit'],
   [{}, COMPLETED, 'deadline', 'partial_time', 'wall clock'],
   [{}, COMPLETED, 'stop', 'stopped', 'stopped'],
-  [{}, { outcome: 'interrupted', error: null }, 'hold', 'needs_you', 'waiting on you'],
+  [{}, { outcome: 'interrupted', error: null }, 'hold', 'stopped', 'stopped'],
 ])(
   'the report %j of a turn that ended %j, with %s meanwhile, leaves it %s',
   (report, ending, event, ...end) => {

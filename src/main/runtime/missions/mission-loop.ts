@@ -199,9 +199,15 @@ export class MissionLoop {
   /** Nothing else would ever start the segment, and the Mission would read as running for good. */
   noteQueuedTurnRefused(queued: QueuedTurn, reason: string): void {
     const run = this.#ownLiveRun(queued.threadId)
-    if (run?.state !== 'running') return
-    if (isContinuation(queued.parts)) deleteQueuedTurn(this.#db, queued.id)
+    if (!run || !isContinuation(queued.parts)) return
+    deleteQueuedTurn(this.#db, queued.id)
     this.#failToContinue(run, reason)
+  }
+
+  /** Its next segment begins when the folder is back, at the next launch or once the person writes there. */
+  noteFolderRefused(threadId: string, reason: string): void {
+    const run = this.#ownLiveRun(threadId)
+    if (run?.state === 'running') this.#pause(run, { state: 'needs_you', reason })
   }
 
   /** The task was stopped or is being deleted. Stopping a child task leaves its parent's Mission alone. */

@@ -34,11 +34,13 @@ export interface MessageSenderOptions extends TurnStarterOptions {
   checkAttachments: (conversationId: string, parts: MessagePart[]) => Promise<void>
 }
 
-export interface Interruption {
+interface Interruption {
   /** The person has stopped the task: it rests until they go on there. */
   byPerson?: boolean
   /** The person archives this task, which is the one to stop or its leader: it rests until they go on there. */
   archivedWith?: string
+  /** Its leader is stopped or deleted. */
+  withLeader?: boolean
 }
 
 /** The way in for every message: it starts a turn, joins the running one, or waits in the thread's durable queue. */
@@ -88,12 +90,12 @@ export class MessageSender {
   }
 
   /**
-   * Stops a task: its queue, its cards and its turn. A message sent before it is stopped too. What waits in a task that is
-   * archived, or rests already, stays there: nothing of it is lost.
+   * Stops a task: its queue, its cards and its turn. A message sent before it is stopped too. Of an archived task the
+   * queue stays, and of one at rest when only its leader is stopped: nothing that was written there is lost.
    */
   interrupt(
     conversationId: string,
-    { byPerson = false, archivedWith }: Interruption = {},
+    { byPerson = false, archivedWith, withLeader = false }: Interruption = {},
   ): Promise<{ quiescedInMs: number }> {
     const { db, link, threads, events, approvals, model } = this.#options
     return this.#order.run(
@@ -120,7 +122,8 @@ export class MessageSender {
         attempt(
           'queue.clear_failed',
           () => {
-            if (!archivedWith && !isResting) clearQueuedTurns(db, threadId)
+            const isKept = archivedWith || this.#isArchived(conversationId) || (withLeader && isResting)
+            if (!isKept) clearQueuedTurns(db, threadId)
           },
           { threadId },
         )

@@ -80,8 +80,7 @@ export class QueueDrainer {
     if (db.readOnly || !oldest()) return
     const thread = requireThread(db, threadId)
     await checkWorkspace(thread.cwd).catch(error => {
-      const queued = oldest()
-      if (queued) events.raise('queuedTurnRefused', { queued, reason: error.message })
+      events.raise('folderRefused', { threadId, reason: error.message })
       throw error
     })
     await link.ready()

@@ -23,7 +23,9 @@ export interface TaskEventMap {
   heldEffectClosed: OfThread
   /** Somebody has put a message straight into the thread's queue. */
   messageQueued: OfThread
-  /** The oldest message of a queue was refused, by the daemon or for its folder. The message is still there. */
+  /** No turn may start in the thread's folder, so what waits in its queue stays there. */
+  folderRefused: OfThread & { reason: string }
+  /** The daemon would not start the oldest message of a queue. The message is still there. */
   queuedTurnRefused: { queued: QueuedTurn; reason: string }
   /** The person has done in the task's browser what the agent had asked them for. */
   browserHandedBack: OfThread

@@ -7,6 +7,9 @@ import type { EngineProfile } from '../engines/profile.ts'
 import { EnginePage, type MessageReceiver } from '../pages/page.ts'
 import { EngineWindow, type EngineWindowOptions } from './window.ts'
 
+/** When a window over a dialog closes, the main one often has the keyboard before the dialog gets it back. */
+const PASSING_FOCUS_MS = 100
+
 export interface WindowManagerOptions extends Pick<EngineWindowOptions, 'activated' | 'quit'> {
   receive: MessageReceiver
   engines: EnginePool
@@ -74,7 +77,7 @@ export class WindowManager implements Windows {
       page,
       minimum: { width: options.minWidth, height: options.minHeight },
       activated,
-      focused: () => internalPages.bringForward(),
+      focused: () => void setTimeout(() => window.focused && internalPages.bringForward(), PASSING_FOCUS_MS),
       pressed: () => void internalPages.raiseOrReopen(() => window.focused),
       quit,
       gone: lost => {

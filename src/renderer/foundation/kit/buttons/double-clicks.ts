@@ -1,14 +1,14 @@
 /**
  * "Stop" appears where "Send" was, so a double click would press both. Its second click therefore does nothing on a
- * button that says something else than the one that the first fell on. A third click counts, for then it is meant.
+ * button that looks different from the one that the first fell on. A third click counts, for then it is meant.
  */
 export function guardAgainstDoubleClicks(): void {
-  let first: string | null | undefined
+  let first: string | undefined
   const guard = (event: MouseEvent) => {
     const button = event.target instanceof Element ? event.target.closest('button') : null
-    const name = button?.ariaLabel ?? button?.textContent
-    if (event.detail !== 2) first = name
-    else if (first && name && name !== first) {
+    const look = button?.innerHTML
+    if (event.detail !== 2) first = look
+    else if (first && look && look !== first) {
       event.stopPropagation()
       // Else the button would take the focus, and the next space would press it.
       event.preventDefault()

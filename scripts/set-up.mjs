@@ -154,9 +154,9 @@ async function installPackages(isInstalled) {
   if (!databaseOpens()) await buildDatabase()
 }
 
-/** The folder itself stays: as a mounted volume it cannot be removed. A link is left to npm, which replaces it. */
+/** The folder itself stays: as a mounted volume it cannot be removed. */
 function emptyFolder(folder) {
-  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return rmSync(folder, { force: true })
   for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true, force: true })
 }
 

@@ -6,12 +6,18 @@ import { execFile } from 'node:child_process'
  */
 export async function removeTree(folder: string): Promise<boolean> {
   if (await succeeds('/bin/rm', ['-rf', '--', folder])) return true
-  // Commands leave folders that nobody may write. The slash keeps files as they are, should a link to one have taken the
-  // place of a folder meanwhile.
-  const shut = ['-type', 'd', '!', '-perm', '-700']
-  await succeeds('/usr/bin/find', [folder, ...shut, '-exec', '/bin/chmod', 'u+rwx', '{}/', ';'])
+  // Commands leave folders that nobody may write. Those that can be looked into are opened together: to start a program for
+  // each of thousands takes a minute. The others must be open before `find` comes to what they hold.
+  await succeeds('/usr/bin/find', [
+    ...[folder, '-type', 'd', '!', '-perm', '-700'],
+    ...['(', '-perm', '-500', '-exec', '/bin/sh', '-c', OPEN_ALL, 'sh', '{}', '+'],
+    ...['-o', '-exec', '/bin/sh', '-c', OPEN_ALL, 'sh', '{}', ';', ')'],
+  ])
   return succeeds('/bin/rm', ['-rf', '--', folder])
 }
+
+/** The slash keeps files as they are, should a link to one have taken the place of a folder meanwhile. */
+const OPEN_ALL = 'for folder; do shift; set -- "$@" "$folder/"; done; exec /bin/chmod u+rwx -- "$@"'
 
 const succeeds = (file: string, args: string[]): Promise<boolean> =>
   new Promise(resolve => execFile(file, args, error => resolve(error === null)))

@@ -165,7 +165,12 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     const files = [...visible, `${repository}/refs/.env`, `${repository}/sub/.env`]
     for (const file of files) writeFileSync(file, `${'0'.repeat(40)}\n`)
     const result = await withScratchFolder(async scratch => {
-      const reach = { ...reachOf(checkout), readableRoots: [repository], program: 'git' } as const
+      const reach = {
+        ...reachOf(checkout),
+        readableRoots: [repository],
+        gitFolder: repository,
+        program: 'git',
+      } as const
       const program = await sandboxedProgram(await policyOf(reach, scratch), [
         '/bin/grep',
         '-l',

@@ -11,6 +11,11 @@ export interface Reach {
    * whatever a repository tracks. It also has the person's filters.
    */
   program: 'command' | 'git'
+  /**
+   * That of the repository with which our own git works. There it needs no such file, while a command can have made a git
+   * folder of any other, and the repository names programs that git runs.
+   */
+  gitFolder?: string
   cwd: string
   writableRoots: readonly string[]
   /** Folders that are only to be read. Writable ones may lie in them. */

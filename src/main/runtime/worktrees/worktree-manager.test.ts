@@ -229,7 +229,7 @@ const LFS = String.raw`
 `
 const STORE = `
   mkdir -p "$store" && cat > "$store/new" && hash=$(sha256sum "$store/new" | cut -c 1-64)
-  mkdir -p "$(dirname "$store/$(place)")" && mv "$store/new" "$store/$(place)" && echo $hash`
+  file=$store/$(place); [ -e "$file" ] || { mkdir -p "$(dirname "$file")" && mv "$store/new" "$file"; }; echo $hash`
 const FETCH = 'read hash; cat "$store/$(place)" || cat "$common/$(place)"'
 
 const filterOf = (clean: string, smudge: string) =>

@@ -7,8 +7,7 @@ import { contains } from '../../path-guard/path-guard.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 import { TRIAL, whyBwrapFails } from './bwrap-trial.mjs'
 import { fromBytePath, toBytePath } from './byte-paths.ts'
-import { findCredentialsOfGit } from './git-folders.ts'
-import { findCredentials, type Hidden, locate } from './hidden-files.ts'
+import { findCredentials, findCredentialsOfGit, type Hidden, locate } from './hidden-files.ts'
 import { BWRAP, maskingOf, outermost } from './masks.ts'
 import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
 
@@ -23,7 +22,9 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   const workspace = folders.map(toBytePath)
   const gitSettings = join(policy.tmpDir, 'gitconfig')
   const [credentials, denied, closed, system] = await Promise.all([
-    policy.program === 'git' ? findCredentialsOfGit(folders, signal) : findCredentials(workspace, signal),
+    policy.gitFolder
+      ? findCredentialsOfGit(toBytePath(policy.gitFolder), signal)
+      : findCredentials(workspace, signal),
     hiddenTrees(policy, workspace),
     locateAll(policy.writeDenylist),
     systemFolders(),
@@ -35,9 +36,9 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ? []
     : roots.filter(root => !closed.some(({ path }) => contains(path, root)))
   const onlyToRead = [...readableRoots.map(toBytePath), ...roots.filter(root => !writable.includes(root))]
-  // Of those in a hidden folder the command could not tell whether they are the right ones.
-  const pinned = foldersToPin(writable, outermost([...denied, ...closed].map(({ path }) => path)))
-  const pinnedFolders = pinned.map(fromBytePath)
+  // In a hidden folder there is none: the command could not tell whether it is the right one.
+  const shut = [...credentials.filter(({ isFolder }) => isFolder), ...denied, ...closed]
+  const pinned = foldersToPin(writable, outermost(shut.map(({ path }) => path)))
   const options = [
     ...ISOLATION,
     ...['--seccomp', '4'],
@@ -63,7 +64,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   // A zero byte separates the options, so one inside a path would let the agent inject an option.
   if (options.some(option => option.includes('\0'))) throw new Error('A path cannot hold a zero byte.')
   const command = masking.starting([
-    ...onlyIn([...folders, ...pinnedFolders], [...identities, ...pinnedFolders.map(identityOf)]),
+    ...onlyIn(folders, identities, pinned.map(fromBytePath)),
     ...[ENV, '--default-signal=TERM', ...program],
   ])
   return {
@@ -163,14 +164,29 @@ function identityOf(folder: string): string {
 
 /**
  * Starts a command only if these folders are what was mounted. Where one of them lies in the folder of another task, a
- * command of that task can swap it for a link in the moment before bwrap mounts it.
+ * command of that task can swap it for a link in the moment before bwrap mounts it. With a pinned one, which lies in a
+ * folder that is mounted already, it could also lead the mount to another place.
  */
-function onlyIn(folders: readonly string[], identities: readonly string[]): string[] {
-  const mounted = `$(/usr/bin/stat -c %d:%i -- ${folders.map((_, index) => `"\${${index + 1}}"`).join(' ')})`
+function onlyIn(
+  folders: readonly string[],
+  identities: readonly string[],
+  pinned: readonly string[],
+): string[] {
+  const names = [...folders, ...pinned].map((_, index) => `"\${${index + 1}}"`)
+  const pins = names.splice(folders.length)
+  const checks = [
+    `[ "$(${IDENTITY} -- ${names.join(' ')})" = "$0" ]`,
+    ...pinned.map(
+      (folder, index) =>
+        `(cd ${pins[index]} && [ "$(${IDENTITY} .)" = "${identityOf(folder)}" ] && /usr/bin/mountpoint -q .)`,
+    ),
+  ]
   const refusal = 'echo "A folder was replaced in the same moment." >&2; exit 1'
-  const script = `[ "${mounted}" = "$0" ] || { ${refusal}; }; shift ${folders.length}; exec "$@"`
-  return ['/bin/sh', '-c', script, identities.join('\n'), ...folders]
+  const script = `${checks.join(' && ')} || { ${refusal}; }; shift ${folders.length + pinned.length}; exec "$@"`
+  return ['/bin/sh', '-c', script, identities.join('\n'), ...folders, ...pinned]
 }
+
+const IDENTITY = '/usr/bin/stat -c %d:%i'
 
 const locateAll = async (paths: readonly string[]): Promise<Hidden[]> =>
   (await Promise.all(paths.map(path => locate(toBytePath(path))))).filter(found => found !== undefined)

@@ -40,8 +40,6 @@ export async function findCredentials(
   signal?: AbortSignal,
   more: readonly string[] = [],
 ): Promise<Hidden[]> {
-  // Without a folder `find` would search where we are, which can be the whole machine.
-  if (workspace.length === 0) return []
   const names = CREDENTIAL_FILE_REGEXES.map(source => `(${source})`).join('|')
   const print = ['-printf', '%y %s %T@ %p\\0']
   const tests = [
@@ -62,6 +60,15 @@ export async function findCredentials(
   })
   return (await Promise.all(hidden)).filter(entry => entry !== undefined)
 }
+
+/**
+ * A branch or tag can be named like a key. It is a file that holds a commit's hash and a line feed, and no part of its name
+ * begins with a dot.
+ */
+const NO_REFERENCE = ['!', '(', '-regex', '.*/refs(/[^./][^/]*)+', '-size', '41c', ')']
+
+export const findCredentialsOfGit = (gitFolder: string, signal?: AbortSignal): Promise<Hidden[]> =>
+  findCredentials([gitFolder], signal, NO_REFERENCE)
 
 function find(args: string[], signal?: AbortSignal): Promise<string[]> {
   // In the C locale `find` takes a quarter of the time, and also matches names that are not valid UTF-8.

@@ -23,8 +23,8 @@ export function fillFolderApart(
     `echo ${head} > HEAD`,
     // Some repositories keep all references in tables, the head too.
     `if [ -e ${quoted(commonGitDir)}/reftable ]; then mkdir reftable && GIT_DIR=. GIT_WORK_TREE=. git update-ref --no-deref HEAD ${head}; fi`,
-    // A new worktree has no index yet, and git-lfs needs all of its files. Where it finds no link, it makes a copy.
-    `if [ -e ${quoted(index)} ]; then ${copyIndex(index, 'index')}; elif [ -e ${largeFiles} ]; then mkdir lfs && { cp -Rs ${largeFiles} lfs || true; }; fi`,
+    // A new worktree has no index yet, and git-lfs only reads its files. Else it makes copies of those that it needs.
+    `if [ -e ${quoted(index)} ]; then ${copyIndex(index, 'index')}; elif [ -e ${largeFiles} ]; then mkdir lfs && ln -s ${largeFiles} lfs; fi`,
   ])
 }
 

@@ -29,7 +29,12 @@ type GitWork<T> = (git: Git, sandbox: GitSandbox) => Promise<T>
 export async function readWorktree<T>(worktree: Worktree, work: GitWork<T>): Promise<T> {
   const { path, branch, commonGitDir } = worktree
   await mendRepository(commonGitDir)
-  const reach = { writableRoots: [path], readableRoots: [commonGitDir], readOnly: true } as const
+  const reach = {
+    gitFolder: commonGitDir,
+    writableRoots: [path],
+    readableRoots: [commonGitDir],
+    readOnly: true,
+  } as const
   return withGit(reach, async sandbox => {
     const git = gitOf(sandbox, worktree)
     await verifyBranch(git, branch)
@@ -55,7 +60,8 @@ export async function inRepository<T>(
   work: GitWork<T>,
 ): Promise<T> {
   await mendRepository(commonGitDir)
-  return withGit({ writableRoots: worktrees ? [commonGitDir, worktrees] : [commonGitDir] }, sandbox =>
+  const writableRoots = [commonGitDir, ...(worktrees ? [worktrees] : [])] as const
+  return withGit({ gitFolder: commonGitDir, writableRoots }, sandbox =>
     work(gitOf(sandbox, { path: commonGitDir, gitDir }), sandbox),
   )
 }
@@ -77,6 +83,7 @@ export async function changeWorktree<T>(
   const { apart } = repository
   const [objects, lfsStorage] = [join(apart, 'objects'), join(apart, 'lfs')]
   const reach = {
+    gitFolder: commonGitDir,
     writableRoots: [path, apart],
     readableRoots: [commonGitDir, ...others.map(other => other.path)],
     lfsStorage,

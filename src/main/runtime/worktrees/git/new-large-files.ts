@@ -25,7 +25,7 @@ export async function takeInLargeFiles(
     incoming=$lfs/orvo-incoming
     clear() { chmod -R u+rwX "$incoming"; rm -rf "$incoming"; } 2> /dev/null
     clear
-    [ -d "$stored" ] || exit 0
+    [ -d "$stored" ] && [ ! -L "$stored" ] || exit 0
     mkdir -p "$lfs/objects" "$incoming" && cp -R "$stored/." "$incoming" && chmod -R u+rwX "$incoming" &&
     cd "$incoming" && find . ! -type f ! -type d -delete &&
     for file in */*/*; do [ ! -e "$lfs/objects/$file" ] || printf '%s\\0' "$file"; done | xargs -0 rm -f -- &&

@@ -152,7 +152,7 @@ export async function assertNotCheckedOut(
 ): Promise<void> {
   const { stdout } = await git(['worktree', 'list', '--porcelain'])
   for (const [, folder = '', name] of stdout.matchAll(/^worktree (.*)\nHEAD .*\nbranch refs\/heads\/(.*)$/gm))
-    if (name === branch && !isOurs(folder) && existsSync(folder))
+    if (name === branch && !isOurs(folder) && ['.git', 'HEAD'].some(file => existsSync(join(folder, file))))
       throw new Error(
         `${branch} is checked out in ${folder}. Switch to another branch there, then try again.`,
       )

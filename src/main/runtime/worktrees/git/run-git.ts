@@ -56,6 +56,8 @@ export interface GitSandbox {
 }
 
 export interface GitReach {
+  /** The repository's. It has to be among the roots. */
+  gitFolder: string
   /** Git starts in the first. */
   writableRoots: readonly [string, ...string[]]
   readableRoots?: readonly string[]

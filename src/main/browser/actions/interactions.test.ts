@@ -209,7 +209,7 @@ test('where a list is drawn anew, no other entry takes the place of the approved
       })
     }
     list.onclick = () => out.append('taken')</script>`
-  const { agent, open, read, authorize, views } = await startBrowser({
+  const { agent, open, read, refs, authorize, views } = await startBrowser({
     '/li': listOf('li'),
     '/div': listOf('div'),
   })
@@ -238,6 +238,12 @@ test('where a list is drawn anew, no other entry takes the place of the approved
       }
     }
   }
+  await open('/div')
+  await run("draw('Bob: Invoice 1003')")
+  const target = (await refs())('Delete')
+  await run("draw('Bob: Invoice 1004')")
+  await expect(agent({ kind: 'click', target })).rejects.toMatchObject(failure('STALE_ELEMENT'))
+  expect(authorize.mock.lastCall?.[0].targetSummary).toBe('button — Delete — Bob: Invoice 1003')
 })
 
 test('what takes its hint away or counts down while it is used remains what was approved', async () => {

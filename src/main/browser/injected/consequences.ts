@@ -69,7 +69,7 @@ const BUTTON = 'a[href], button, [type=submit], [role=button], [role=menuitem]'
 const CHOICE = [
   `:is(${FIELD}):not([role=switch])`,
   'select, summary, [contenteditable]',
-  ':is(h1, h2, h3, h4, h5, h6, [role=heading], nav, [role=navigation]) [aria-expanded]',
+  ':is(h1, h2, h3, h4, h5, h6, [role=heading], nav, [role=navigation]) [aria-expanded]:not([aria-haspopup=dialog])',
   ...['article', 'checkbox', 'gridcell', 'listitem', 'option', 'radio', 'row', 'tab', 'treeitem'].map(
     role => `[role=${role}]`,
   ),

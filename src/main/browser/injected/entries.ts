@@ -4,64 +4,105 @@
  * time of the click.
  */
 import { ancestorsOf, contentOf, matches } from './components.ts'
-import { isLink } from './consequences.ts'
+import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, MAX_ATTRIBUTE_CHARS, TYPED } from './element-text.ts'
 
 const LIST_ENTRY =
   'li, tr, article, dialog, [role=listitem], [role=row], [role=article], [role=dialog], [role=alertdialog]'
 
-/** An entry can be as long as the page: that of the last button of its kind is all of it. */
-const MAX_COMPARED_CHARS = 5000
+/** An entry can be as long as the page. Its elements count too, for a grid of icons has thousands and no word. */
+const MAX_COMPARED_CHARS = 2000
 
-/** What stands on it. Digits are left out, since a price may differ. */
+/** Such as "1003", "#40071" and "report-2.pdf", and not what counts something. */
+const NAME_WITH_NUMBER = /\p{L}.*\d|^[^/]*\d{4}/u
+
+/** What stands on it. */
 export const readingOf = (element: Element): string =>
   [
     element.localName,
     captionOf(element),
     (element.textContent ?? '').slice(0, MAX_ATTRIBUTE_CHARS),
     ...['type', 'role', 'aria-label', 'title'].map(name => element.getAttribute(name)),
-  ]
-    .join()
-    .replace(/\d+/g, '')
+  ].join()
 
-/**
- * Returns the function that finds the entry of each of these elements: the largest part of the page that holds no other of
- * them, whatever its tags. Where that says nothing, it is the list entry.
- */
-function entriesOf(alike: Element[]): (element: Element) => Element {
-  const parts = new Set<Element>()
-  const shared = new Set<Element>()
-  for (const part of alike.flatMap(ancestorsOf)) (parts.has(part) ? shared : parts).add(part)
-  return element => {
-    const around = ancestorsOf(element)
-    const largest = around.findLast(part => !shared.has(part)) ?? element
-    if (!isWholePage(largest) && wordsAround(element, largest, 1)) return largest
-    return around.find(part => matches(part, LIST_ENTRY)) ?? largest
-  }
-}
-
-/** Without what was typed. */
-function wordsAround(element: Element, entry: Element, size: number): string {
+/** The texts in a part of the page, without those of the element that it is about, and what was typed. */
+function textsIn(
+  part: Element,
+  element: Element,
+  size = MAX_COMPARED_CHARS,
+  isLeftOut = (_: Element) => false,
+): string[] {
   const texts: string[] = []
   let length = 0
   const read = (part: Element) => {
     for (const node of contentOf(part)) {
-      if (length >= size) return
-      const text = node instanceof Text ? node.data : node instanceof HTMLImageElement && node.alt
+      if (length++ >= size) return
+      const text = node instanceof Text ? node.data.trim() : node instanceof HTMLImageElement && node.alt
       if (text) {
         texts.push(text)
-        length += text.trim().length
-      } else if (node instanceof Element && node !== element && !matches(node, TYPED)) {
+        length += text.length
+      } else if (node instanceof Element && node !== element && !matches(node, TYPED) && !isLeftOut(node)) {
         if (getComputedStyle(node).display !== 'none') read(node)
       }
     }
   }
-  read(entry)
-  return clean(texts.join(' '), size)
+  if (!isWholePage(part)) read(part)
+  return texts
 }
 
+interface Entry {
+  part: Element
+  texts: string[]
+  /** What tells it from the others. */
+  subject: string
+}
+
+/**
+ * Finds the entry of each of these elements, which read alike: the largest part of the page that holds no other of them,
+ * whatever its tags. Texts that all of these parts have, such as "Reply", tell nothing.
+ */
+function entriesOf(alike: Element[], isDecisive = ordersOrDeletes): Map<Element, Entry> {
+  const parts = new Set<Element>()
+  const shared = new Set<Element>()
+  for (const part of alike.flatMap(ancestorsOf)) (parts.has(part) ? shared : parts).add(part)
+  const own = alike.map(element => {
+    const part = ancestorsOf(element).findLast(part => !shared.has(part)) ?? element
+    return { element, part, texts: textsIn(part, element) }
+  })
+  const counts = new Map<string, number>()
+  for (const text of own.flatMap(({ texts }) => [...new Set(texts)]))
+    counts.set(text, (counts.get(text) ?? 0) + 1)
+  return new Map(
+    own.map(({ element, part, texts }) => {
+      const telling = texts.filter(text => counts.get(text) !== alike.length)
+      const entry = { part, texts, subject: asSubject(telling) }
+      return [element, telling.length > 0 ? entry : entryAround(element, parts, isDecisive(element))]
+    }),
+  )
+}
+
+/**
+ * Where that says nothing, it is the list entry or, for what orders, pays, sends, publishes or deletes, the nearest part with
+ * words. What lies in the others does not count.
+ */
+function entryAround(element: Element, parts: Set<Element>, isDecisive: boolean): Entry {
+  const [, ...around] = ancestorsOf(element)
+  const isLeftOut = (part: Element) =>
+    !around.includes(part) && (parts.has(part) || matches(part, 'button, [role=button]'))
+  const textsOf = (part: Element) => textsIn(part, element, MAX_ATTRIBUTE_CHARS, isLeftOut)
+  const hasWords = (part: Element) => /\p{L}/u.test(textsOf(part).join())
+  const part =
+    around.find(part => matches(part, LIST_ENTRY)) ?? (isDecisive ? around.find(hasWords) : undefined)
+  const texts = part ? textsOf(part) : []
+  return { part: part ?? element, texts, subject: asSubject(texts) }
+}
+
+const ordersOrDeletes = (element: Element) => consequentialUses(element).includes('click')
+
+const asSubject = (texts: string[]) => clean(texts.join(' '), MAX_ATTRIBUTE_CHARS)
+
 /** What each of these elements is for, as far as the page tells. What only leads somewhere is left out. */
-export function subjectsOf(elements: Element[]): Map<Element, string> {
+export function subjectsOf(elements: Element[], listed = new Set(elements)): Map<Element, string> {
   const groups = new Map<string, Element[]>()
   for (const element of elements) {
     if (isLink(element)) continue
@@ -70,36 +111,31 @@ export function subjectsOf(elements: Element[]): Map<Element, string> {
     if (group) group.push(element)
     else groups.set(reading, [element])
   }
-  return new Map(
-    [...groups.values()].flatMap(group => {
-      const entryOf = entriesOf(group)
-      return group.map(element => [element, wordsOf(element, entryOf(element))] as const)
-    }),
-  )
+  const subjects = new Map<Element, string>()
+  for (const group of groups.values())
+    if (group[0] && listed.has(group[0]))
+      for (const [element, { subject }] of entriesOf(group)) subjects.set(element, subject)
+  return subjects
 }
-
-/** Of the whole page they say nothing. */
-const wordsOf = (element: Element, entry: Element) =>
-  isWholePage(entry) ? '' : wordsAround(element, entry, MAX_ATTRIBUTE_CHARS)
 
 /**
  * Whether an element still belongs to the entry with these words. Some of them change while the person reads the card, as
  * in "just now" and "Ann is typing". So half of them are enough, unless another entry fits as well. Numbers count for
- * less, since many of them count something.
+ * less, since many of them count something, but those that are names must all be left.
  */
 export function isStillFor(subject: string, element: Element, alike: Element[]): boolean {
-  const entryOf = entriesOf(alike)
-  const entry = entryOf(element)
-  if (wordsOf(element, entry) === subject) return true
+  // An element that was one of several may have lost the others.
+  const entries = entriesOf(alike, () => true)
+  const entry = entries.get(element)
+  if (!entry || subject === '' || entry.subject === subject) return true
   const words = [...new Set(subject.split(' '))]
   const withLetters = words.filter(word => /\p{L}/u.test(word))
-  const fitOf = (one: Element, entry: Element) => {
-    const present = new Set(wordsAround(one, entry, MAX_COMPARED_CHARS).split(' '))
+  const fitOf = ({ texts }: Entry) => {
+    const present = new Set(texts.join(' ').split(/\s+/))
+    if (words.some(word => NAME_WITH_NUMBER.test(word) && !present.has(word))) return -1
     return [...words, ...withLetters].filter(word => present.has(word)).length
   }
-  const fit = fitOf(element, entry)
-  const others = alike.filter(other => entryOf(other) !== entry)
-  return (
-    subject !== '' && fit >= withLetters.length && others.every(other => fitOf(other, entryOf(other)) < fit)
-  )
+  const fit = fitOf(entry)
+  const others = [...entries.values()].filter(({ part }) => part !== entry.part)
+  return fit >= withLetters.length && others.every(other => fitOf(other) < fit)
 }

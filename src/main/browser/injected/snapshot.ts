@@ -10,14 +10,18 @@ const MAX_ID_CHARS = 200
 
 /** The visible interactive elements, in document order. */
 export function snapshot(limit: number): RawElement[] {
-  const elements: Element[] = []
+  // With some of those that follow, or the entry of the last "Delete" would reach to the end of the page.
+  const usable: Element[] = []
   for (const element of elementsIn(document)) {
-    if (elements.length === limit) break
-    if (isUsable(element)) elements.push(element)
+    if (usable.length === 2 * limit) break
+    if (isUsable(element)) usable.push(element)
   }
+  const elements = usable.slice(0, limit)
   const paths = new Map<Element, string>()
-  const subjects = subjectsOf(elements)
-  return withFormsKnown(() => elements.map(element => rawElement(element, subjects, paths)))
+  return withFormsKnown(() => {
+    const subjects = subjectsOf(usable, new Set(elements))
+    return elements.map(element => rawElement(element, subjects, paths))
+  })
 }
 
 /** Where a key would go. */

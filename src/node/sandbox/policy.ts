@@ -12,8 +12,8 @@ export interface Reach {
    */
   program: 'command' | 'git'
   /**
-   * That of the repository with which our own git works. There it needs no such file, while a command can have made a git
-   * folder of any other, and the repository names programs that git runs.
+   * The one in which our own git sees no such file either: it needs none there, while a command can have made a git folder
+   * of any other, and a repository names programs that git runs.
    */
   gitFolder?: string
   cwd: string

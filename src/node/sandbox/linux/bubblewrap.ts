@@ -22,9 +22,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   const workspace = folders.map(toBytePath)
   const gitSettings = join(policy.tmpDir, 'gitconfig')
   const [credentials, denied, closed, system] = await Promise.all([
-    policy.gitFolder
-      ? findCredentialsOfGit(toBytePath(policy.gitFolder), signal)
-      : findCredentials(workspace, signal),
+    policy.program === 'git' ? credentialsOfGit(policy, signal) : findCredentials(workspace, signal),
     hiddenTrees(policy, workspace),
     locateAll(policy.writeDenylist),
     systemFolders(),
@@ -190,6 +188,9 @@ const IDENTITY = '/usr/bin/stat -c %d:%i'
 
 const locateAll = async (paths: readonly string[]): Promise<Hidden[]> =>
   (await Promise.all(paths.map(path => locate(toBytePath(path))))).filter(found => found !== undefined)
+
+const credentialsOfGit = ({ gitFolder }: ProfileInput, signal?: AbortSignal) =>
+  gitFolder === undefined ? [] : findCredentialsOfGit(toBytePath(gitFolder), signal)
 
 /** The denied trees and programs that the command would see. */
 async function hiddenTrees(policy: ProfileInput, workspace: readonly string[]): Promise<Hidden[]> {

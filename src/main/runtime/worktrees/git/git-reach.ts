@@ -60,8 +60,7 @@ export async function inRepository<T>(
   work: GitWork<T>,
 ): Promise<T> {
   await mendRepository(commonGitDir)
-  const writableRoots = [commonGitDir, ...(worktrees ? [worktrees] : [])] as const
-  return withGit({ gitFolder: commonGitDir, writableRoots }, sandbox =>
+  return withGit({ writableRoots: [commonGitDir, ...(worktrees ? [worktrees] : [])] }, sandbox =>
     work(gitOf(sandbox, { path: commonGitDir, gitDir }), sandbox),
   )
 }

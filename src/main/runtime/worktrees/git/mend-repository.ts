@@ -16,7 +16,7 @@ export const mendRepository = (commonGitDir: string): Promise<void> =>
       const objects = join(gitDir, 'orvo-objects')
       const hasObjects = (await readdir(objects).catch(() => [])).length > 0
       if (!hasObjects && !(await isUnfinished(gitDir))) continue
-      await withGit({ gitFolder: commonGitDir, writableRoots: [commonGitDir] }, async sandbox => {
+      await withGit({ writableRoots: [commonGitDir] }, async sandbox => {
         const remove = (folder: string) => runSteps(sandbox, [`rm -rf ${quoted(folder)}`])
         // Earlier versions moved the branch before they gave the repository the objects: this is the only copy.
         if (hasObjects) await takeInObjects(sandbox, { commonGitDir, folder: objects }, () => remove(objects))

@@ -56,8 +56,8 @@ export interface GitSandbox {
 }
 
 export interface GitReach {
-  /** The repository's. It has to be among the roots. */
-  gitFolder: string
+  /** The repository's, where git looks at the files of a task, and so runs the filters that the repository names. */
+  gitFolder?: string
   /** Git starts in the first. */
   writableRoots: readonly [string, ...string[]]
   readableRoots?: readonly string[]

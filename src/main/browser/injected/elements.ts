@@ -23,14 +23,14 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
   ]
   const name = clean(labels.find(Boolean) ?? text, 160)
   const consequential = consequentialUses(element)
+  // As in "Ends in 9:58".
+  const mayCountDown = /\d/.test(name) && !consequential.includes('click') && isLink(element)
   const signature = JSON.stringify([
     performance.timeOrigin,
     location.origin,
     tag,
     ...['role', 'id', 'name', 'type'].map(attribute),
-    // What only leads somewhere may count down, as in "Ends in 9:58".
-    (/\d/.test(name) && !consequential.includes('click') && isLink(element) && name.replace(/\d/g, '')) ||
-      name,
+    mayCountDown ? name.replace(/\d/g, '') : name,
     consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)

@@ -61,7 +61,7 @@ interface Entry {
  * Finds the entry of each of these elements, which read alike: the largest part of the page that holds no other of them,
  * whatever its tags. Texts that all of these parts have, such as "Reply", tell nothing.
  */
-function entriesOf(alike: Element[], isDecisive = ordersOrDeletes): Map<Element, Entry> {
+function entriesOf(alike: Element[], isDecisive = isAskedEachTime): Map<Element, Entry> {
   const parts = new Set<Element>()
   const shared = new Set<Element>()
   for (const part of alike.flatMap(ancestorsOf)) (parts.has(part) ? shared : parts).add(part)
@@ -82,8 +82,8 @@ function entriesOf(alike: Element[], isDecisive = ordersOrDeletes): Map<Element,
 }
 
 /**
- * Where that says nothing, it is the list entry or, for what orders, pays, sends, publishes or deletes, the nearest part with
- * words. What lies in the others does not count.
+ * The entry of an element whose own part of the page tells nothing: that of the list or, if the element is decisive, the
+ * nearest part with words. What stands in the entries of the others does not count.
  */
 function entryAround(element: Element, parts: Set<Element>, isDecisive: boolean): Entry {
   const [, ...around] = ancestorsOf(element)
@@ -97,7 +97,7 @@ function entryAround(element: Element, parts: Set<Element>, isDecisive: boolean)
   return { part: part ?? element, texts, subject: asSubject(texts) }
 }
 
-const ordersOrDeletes = (element: Element) => consequentialUses(element).includes('click')
+const isAskedEachTime = (element: Element) => consequentialUses(element).includes('click')
 
 const asSubject = (texts: string[]) => clean(texts.join(' '), MAX_ATTRIBUTE_CHARS)
 

@@ -159,7 +159,7 @@ test('what the person writes while a Mission is being archived takes it up again
   })
 })
 
-test('a Mission whose folder was replaced by a link says why it waits, and goes on once it is back', async () => {
+test('a Mission whose folder was replaced by a link waits, and goes on once it is back', async () => {
   const orvo = await startRuntime()
   const folder = join(orvo.workspace, 'docs')
   mkdirSync(folder)

@@ -212,6 +212,9 @@ test('where a list is drawn anew, no other entry takes the place of the approved
   const { agent, open, read, refs, authorize, views } = await startBrowser({
     '/li': listOf('li'),
     '/div': listOf('div'),
+    '/long': ['Ann</b>Paid', 'Bob</b>Paid', 'Ann</b>Paid', 'Bob</b>Paid', 'Eve</b>Open']
+      .map(entry => `<div><b>${entry}<button onclick="this.append('d')">Delete</button></div>`)
+      .join(''),
   })
   const run = (script: string) => inPage(views.all[0]?.page as Page, script)
   const cases: [before: string, after: string, isTaken: boolean][] = [
@@ -244,6 +247,10 @@ test('where a list is drawn anew, no other entry takes the place of the approved
   await run("draw('Bob: Invoice 1004')")
   await expect(agent({ kind: 'click', target })).rejects.toMatchObject(failure('STALE_ELEMENT'))
   expect(authorize.mock.lastCall?.[0].targetSummary).toBe('button — Delete — Bob: Invoice 1003')
+  await open('/long')
+  const { elements } = await agent({ kind: 'snapshot', maxElements: 2 })
+  await agent({ kind: 'click', target: { ref: elements[0]?.ref ?? '' } })
+  expect(await read()).toContain('Deleted')
 })
 
 test('what takes its hint away or counts down while it is used remains what was approved', async () => {

@@ -13,8 +13,8 @@ const LIST_ENTRY =
 /** An entry can be as long as the page. Its elements count too, for a grid of icons has thousands and no word. */
 const MAX_COMPARED_CHARS = 2000
 
-/** Such as "1003", "#40071" and "report-2.pdf", and not what counts something. */
-const NAME_WITH_NUMBER = /\p{L}.*\d|^[^/]*\d{4}/u
+/** Such as "1003", "#40071" and "report-2.pdf", and not what counts something, as "9m58s" and "1003.50" do. */
+const NAME_WITH_NUMBER = /^\D*\p{L}.*\d|^[^/]*\d{4}(?!\d*[.,]\d)/u
 
 /** What stands on it. */
 export const readingOf = (element: Element): string =>
@@ -42,7 +42,9 @@ function textsIn(
         texts.push(text)
         length += text.length
       } else if (node instanceof Element && node !== element && !matches(node, TYPED) && !isLeftOut(node)) {
-        if (getComputedStyle(node).display !== 'none') read(node)
+        const { display, visibility } = getComputedStyle(node)
+        // Some fields are measured by a hidden copy of what was typed.
+        if (display !== 'none' && visibility !== 'hidden') read(node)
       }
     }
   }
@@ -127,8 +129,10 @@ export function isStillFor(subject: string, element: Element, alike: Element[]):
   // An element that was one of several may have lost the others.
   const entries = entriesOf(alike, () => true)
   const entry = entries.get(element)
-  if (!entry || subject === '' || entry.subject === subject) return true
-  const words = [...new Set(subject.split(' '))]
+  if (!entry || subject === '') return true
+  // The last word of a long one is cut short.
+  const end = subject.length < MAX_ATTRIBUTE_CHARS ? undefined : -1
+  const words = [...new Set(subject.split(' ').slice(0, end))]
   const withLetters = words.filter(word => /\p{L}/u.test(word))
   const fitOf = ({ texts }: Entry) => {
     const present = new Set(texts.join(' ').split(/\s+/))
@@ -136,6 +140,7 @@ export function isStillFor(subject: string, element: Element, alike: Element[]):
     return [...words, ...withLetters].filter(word => present.has(word)).length
   }
   const fit = fitOf(entry)
+  if (fit === words.length + withLetters.length) return true
   const others = [...entries.values()].filter(({ part }) => part !== entry.part)
   return fit >= withLetters.length && others.every(other => fitOf(other) < fit)
 }

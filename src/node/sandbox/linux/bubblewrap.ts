@@ -34,9 +34,12 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ? []
     : roots.filter(root => !closed.some(({ path }) => contains(path, root)))
   const onlyToRead = [...readableRoots.map(toBytePath), ...roots.filter(root => !writable.includes(root))]
-  // In a hidden folder there is none: the command could not tell whether it is the right one.
-  const shut = [...credentials.filter(({ isFolder }) => isFolder), ...denied, ...closed]
-  const pinned = foldersToPin(writable, outermost(shut.map(({ path }) => path)))
+  const covered = [...credentials, ...denied, ...closed]
+  // Not below what another mount covers, where the command could not tell whether it is the right folder.
+  const pinned = foldersToPin(
+    writable,
+    [...denied, ...closed].map(({ path }) => path),
+  ).filter(folder => !covered.some(({ path }) => contains(path, folder)))
   const options = [
     ...ISOLATION,
     ...['--seccomp', '4'],
@@ -176,7 +179,7 @@ function onlyIn(
     `[ "$(${IDENTITY} -- ${names.join(' ')})" = "$0" ]`,
     ...pinned.map(
       (folder, index) =>
-        `(cd ${pins[index]} && [ "$(${IDENTITY} .)" = "${identityOf(folder)}" ] && /usr/bin/mountpoint -q .)`,
+        `(cd ${pins[index]} && [ "$(${IDENTITY} .)" = "${identityOf(folder)}" ] && /bin/mountpoint -q .)`,
     ),
   ]
   const refusal = 'echo "A folder was replaced in the same moment." >&2; exit 1'

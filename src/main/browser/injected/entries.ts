@@ -59,16 +59,22 @@ interface Entry {
   subject: string
 }
 
+function partsAround(alike: Element[]) {
+  const parts = new Set<Element>()
+  const shared = new Set<Element>()
+  for (const part of alike.flatMap(ancestorsOf)) (parts.has(part) ? shared : parts).add(part)
+  const ownPartOf = (element: Element) => ancestorsOf(element).findLast(part => !shared.has(part)) ?? element
+  return { parts, ownPartOf }
+}
+
 /**
  * Finds the entry of each of these elements, which read alike: the largest part of the page that holds no other of them,
  * whatever its tags. Texts that all of these parts have, such as "Reply", tell nothing.
  */
 function entriesOf(alike: Element[], isDecisive = isAskedEachTime): Map<Element, Entry> {
-  const parts = new Set<Element>()
-  const shared = new Set<Element>()
-  for (const part of alike.flatMap(ancestorsOf)) (parts.has(part) ? shared : parts).add(part)
+  const { parts, ownPartOf } = partsAround(alike)
   const own = alike.map(element => {
-    const part = ancestorsOf(element).findLast(part => !shared.has(part)) ?? element
+    const part = ownPartOf(element)
     return { element, part, texts: textsIn(part, element) }
   })
   const counts = new Map<string, number>()
@@ -126,21 +132,23 @@ export function subjectsOf(elements: Element[], listed = new Set(elements)): Map
  * less, since many of them count something, but those that are names must all be left.
  */
 export function isStillFor(subject: string, element: Element, alike: Element[]): boolean {
-  // An element that was one of several may have lost the others.
-  const entries = entriesOf(alike, () => true)
-  const entry = entries.get(element)
-  if (!entry || subject === '') return true
+  if (subject === '') return true
   // The last word of a long one is cut short.
   const end = subject.length < MAX_ATTRIBUTE_CHARS ? undefined : -1
   const words = [...new Set(subject.split(' ').slice(0, end))]
   const withLetters = words.filter(word => /\p{L}/u.test(word))
-  const fitOf = ({ texts }: Entry) => {
+  const fitOf = (texts: string[]) => {
     const present = new Set(texts.join(' ').split(/\s+/))
     if (words.some(word => NAME_WITH_NUMBER.test(word) && !present.has(word))) return -1
     return [...words, ...withLetters].filter(word => present.has(word)).length
   }
-  const fit = fitOf(entry)
-  if (fit === words.length + withLetters.length) return true
-  const others = [...entries.values()].filter(({ part }) => part !== entry.part)
-  return fit >= withLetters.length && others.every(other => fitOf(other) < fit)
+  const allWords = words.length + withLetters.length
+  // Mostly nothing has changed, and to read all entries takes a while.
+  if (fitOf(textsIn(partsAround(alike).ownPartOf(element), element)) === allWords) return true
+  // An element that was one of several may have lost the others.
+  const entries = entriesOf(alike, () => true)
+  const entry = entries.get(element)
+  const fit = fitOf(entry?.texts ?? [])
+  const others = [...entries.values()].filter(({ part }) => part !== entry?.part)
+  return fit === allWords || (fit >= withLetters.length && others.every(other => fitOf(other.texts) < fit))
 }

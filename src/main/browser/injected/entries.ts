@@ -59,6 +59,7 @@ interface Entry {
   subject: string
 }
 
+/** All parts of the page around these elements, and how to find the largest that holds only one of them. */
 function partsAround(alike: Element[]) {
   const parts = new Set<Element>()
   const shared = new Set<Element>()

@@ -6,8 +6,8 @@ import { type GitSandbox, quoted, runSteps } from './run-git.ts'
 const SETTINGS = ['config.worktree', 'info', 'sharedindex.*']
 
 /**
- * Makes the folder apart one in which git can work on a worktree's files and leave the worktree's own one as it is. A
- * program of the repository could have put links in there, so nothing outside the sandbox writes to it.
+ * Fills a git folder in which git can work on a worktree's files while the worktree's own git folder stays as it is. A
+ * program of the repository could have put links in there, so only the sandbox's shell writes to it.
  */
 export function fillFolderApart(
   repository: GitSandbox,

@@ -18,7 +18,7 @@ export const turnContext = (
     workspaceLine(workspace),
     `Platform: ${PLATFORM}`,
     // The person's own day, which in UTC may be over or yet to come. Swedish writes it as YYYY-MM-DD.
-    `Date: ${new Date().toLocaleDateString('sv')}`,
+    `Date: ${new Date().toLocaleDateString('sv')} (${Intl.DateTimeFormat().resolvedOptions().timeZone})`,
     ...(news ? [news] : []),
   ].join('\n'),
   ...(memories && { memories }),

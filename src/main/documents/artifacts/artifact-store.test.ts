@@ -9,9 +9,9 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
-import type { ArtifactFormat } from '../../../shared/tasks/message-parts.ts'
+import type { ArtifactFormat, ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { paragraph, wordFile } from '../extraction/office-files.fixture.ts'
 import { scratchFolder } from '../scratch-folder.fixture.ts'
 import { ArtifactStore } from './artifact-store.ts'
@@ -247,18 +247,14 @@ describe('releasing a task', () => {
   })
 })
 
-test('opening a file again keeps every edit that was made to its copy', async () => {
+test("opening a file again shows the person's edits, but one that was made anew does not", async () => {
   const { store, text } = setUp()
-  const { id } = await text('original')
-  const path = await store.materializeArtifact(id, 'task')
-  for (const edit of ['first', 'second', 'original']) {
-    writeFileSync(path, edit)
-    await store.materializeArtifact(id, 'task')
-  }
-  const copies = readdirSync(dirname(path)).map(name => `${readFileSync(join(dirname(path), name))}: ${name}`)
-  expect(copies.sort()).toEqual([
-    expect.stringMatching(/^first: a \(edited .+\)\.md$/),
-    'original: a.md',
-    expect.stringMatching(/^second: a \(edited .+\)\.md$/),
-  ])
+  const [form, again] = [await text('empty form'), await text('empty form')]
+  const path = await store.materializeArtifact(form.id, 'task')
+  writeFileSync(path, 'filled in')
+  const opened = async ({ id }: ArtifactRef) =>
+    readFileSync(await store.materializeArtifact(id, 'task'), 'utf8')
+  expect([await opened(form), await opened(again)]).toEqual(['filled in', 'empty form'])
+  rmSync(path)
+  expect(await opened(form)).toBe('empty form')
 })

@@ -1,36 +1,25 @@
 /** Other programs need a file with the artifact's own name, which the store does not have: they get a copy. */
 
-import { lstat, mkdir, readFile, rename, rm } from 'node:fs/promises'
-import { extname, join } from 'node:path'
+import { lstat, mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { replaceFile } from '../../../node/replace-file.ts'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { namesIn } from '../file-access.ts'
-import { fitFileName, safeName, stemOf } from './file-names.ts'
+import { safeName } from './file-names.ts'
 
 const REVEAL_DIR = /^[0-9a-f]{16}$/
 const revealFolderName = (sha256: string): string => sha256.slice(0, 16)
 
-/** Returns the path of a copy that holds exactly `bytes`. A copy that the person has edited is kept beside it. */
+/**
+ * Returns the path of the copy. One that is there stays as it is, with what the person has changed in it. Each artifact
+ * has its own: a form that the agent writes anew, byte for byte, is empty again.
+ */
 export async function writeRevealCopy(root: string, ref: ArtifactRef, bytes: Buffer): Promise<string> {
-  const folder = join(root, revealFolderName(ref.sha256))
-  const name = safeName(ref.name)
-  const path = join(folder, name)
+  const folder = join(root, revealFolderName(ref.sha256), ref.id)
+  const path = join(folder, safeName(ref.name))
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const present = await lstat(path).catch(() => null)
-  if (present?.isFile() && present.size === bytes.length && bytes.equals(await readFile(path))) return path
-  if (present) await rename(path, await freeEditedPath(folder, name))
-  await replaceFile(path, bytes)
+  if (!(await lstat(path).catch(() => null))) await replaceFile(path, bytes)
   return path
-}
-
-async function freeEditedPath(folder: string, name: string): Promise<string> {
-  // The Swedish locale writes the local time as "2026-12-21 18:33:59"; Finder shows a colon as a slash.
-  const time = new Date().toLocaleString('sv').replaceAll(':', '.')
-  for (let attempt = 1; ; attempt++) {
-    const mark = ` (edited ${time}${attempt > 1 ? ` ${attempt}` : ''})`
-    const path = join(folder, fitFileName(stemOf(name), mark + extname(name)))
-    if (!(await lstat(path).catch(() => null))) return path
-  }
 }
 
 /** Removes the copies of every content that is not among these hashes, and returns the number of folders. */

@@ -38,16 +38,17 @@ test('a deck has its slides in order, each with its own notes and without its fo
   const links = (target: string) =>
     `<Relationships><Relationship Type="x/slideLayout" Target="a"/>${target}</Relationships>`
   const deck = officeFile({
-    'ppt/slides/slide10.xml': '<p:sp><a:t>100</a:t><a:br/><a:t>200</a:t></p:sp>',
+    'ppt/slides/slide10.xml': '<p:sp><a:p><a:t>100</a:t><a:br/><a:t>200</a:t></a:p></p:sp>',
     'ppt/slides/_rels/slide10.xml.rels': links(
       '<Relationship Target="../notesSlides/notesSlide1.xml" Type="x/notesSlide"/>',
     ),
     'ppt/slides/slide9.xml': '<p:sp><p:ph idx="1" type="ftr"/><a:t>Footer</a:t></p:sp>',
-    'ppt/slides/slide1.xml': '<p:sp><a:t>One</a:t><a:fld type="datetime1"><a:t>today</a:t></a:fld></p:sp>',
+    'ppt/slides/slide1.xml':
+      '<p:sp><a:p><a:t>One</a:t><a:fld type="datetime1"><a:t>today</a:t></a:fld></a:p></p:sp>',
     'ppt/slides/_rels/slide1.xml.rels': links(''),
     'ppt/notesSlides/notesSlide1.xml':
       '<a:p><a:t>12</a:t><a:t>.5 % in </a:t><a:t>Q3</a:t></a:p><a:p/><a:p><a:t>Linked</a:t></a:p>',
-    'ppt/notesSlides/notesSlide2.xml': '<a:t>By position</a:t>',
+    'ppt/notesSlides/notesSlide2.xml': '<a:p><a:t>By position</a:t></a:p>',
   })
   expect(extractOfficeText(deck, 'slides').text).toBe(
     '## Slide 1\nOne\n\n## Slide 2\nSpeaker notes: By position\n\n## Slide 3\n100\n200\nSpeaker notes: 12.5 % in Q3\nLinked',
@@ -60,28 +61,45 @@ describe('a workbook', () => {
       '<si/><si><r><t>ri</t></r><r><t>ch</t></r><rPh sb="0" eb="1"><t>aloud</t></rPh></si>',
     'xl/styles.xml':
       '<numFmt numFmtId="164" formatCode="hh:mm"/><numFmt numFmtId="15" formatCode="[Red]0 &quot;days&quot;"/>' +
+      '<numFmt numFmtId="165" formatCode="[h]:mm;[Red]-[h]:mm"/><numFmt numFmtId="166" formatCode="[mm]:ss"/>' +
       '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>' +
-      '<cellXfs><xf/><xf numFmtId="14"><a/></xf><xf numFmtId="164"/><xf numFmtId="15"/></cellXfs>',
+      '<cellXfs><xf/><xf numFmtId="14"><a/></xf><xf numFmtId="164"/><xf numFmtId="15"/>' +
+      '<xf numFmtId="165"/><xf numFmtId="46"/><xf numFmtId="166"/><xf numFmtId="30"/></cellXfs>',
   }
   test.each([
     ['<c t="s"><v>1</v></c><c t="inlineStr"><is><t>a</t></is></c><c t="b"><v>1</v></c>', 'rich\ta\ttrue'],
     [
-      '<c><v>0.30000000000000004</v></c><c><v>123456789012345</v></c><c><v>3.0</v></c>',
-      '0.3\t123456789012000\t3',
+      '<c><v>0.30000000000000004</v></c><c><v>4.006381333931E12</v></c><c><v>12345678901.230001</v></c><c><v>3.0</v></c>',
+      '0.3\t4006381333931\t12345678901.23\t3',
     ],
     [
       '<c s="1"><v>45000</v></c><c s="2"><v>0.5</v></c><c s="1"><v>59.378819</v></c>',
       '2023-03-15\t12:00\t1900-02-28 09:05:30',
     ],
+    [
+      '<c s="4"><v>1.6458333333333333</v></c><c s="4"><v>-0.1</v></c><c s="5"><v>1</v></c><c s="6"><v>0.0625</v></c>',
+      '39:30\t-2:24\t24:00:00\t90:00',
+    ],
+    ['<c s="2"><v>0</v></c><c s="7"><v>46027</v></c>', '00:00\t2026-01-05'],
     ['<c s="0"><v>45000</v></c><c s="3"><v>7</v></c><c s="1"><v>-1</v></c>', '45000\t7\t-1'],
     [
       '<c t="str"><f>_xlfn.CONCAT(A1&amp;"x")</f></c><c t="b"><f>A1&gt;1</f><v/></c><c><f>1+1</f><v>2</v></c>',
       '=CONCAT(A1&"x")\t=A1>1\t2',
     ],
+    ['<c t="str"><f>""</f><v></v></c><c t="inlineStr"><is><t>a_x000D_\nb</t></is></c>', '\ta b'],
     ['<c r="A1" s="1"/><c r="C1"><v>1</v></c><c r="ZZZZZZZ1"><v>2</v></c>', '\t\t1\t2'],
   ])('%s', (cells, row) => {
     const workbook = sheetFile(`<row r="1"><c r="XFD1"/></row><row/><row>${cells}</row>`, others)
     expect(extractOfficeText(workbook, 'sheet').text).toBe(`## Sheet 1\n${row}`)
+  })
+
+  test('may have a prefix to its elements, and other names for its parts', () => {
+    const workbook = officeFile({
+      'xl/worksheets/sheet.xml':
+        '<?xml version="1.0"?><x:worksheet><x:row><x:c t="s"><x:v>0</x:v></x:c></x:row></x:worksheet>',
+      'xl/SharedStrings.xml': '<x:sst><x:si><x:t>Total</x:t></x:si></x:sst>',
+    })
+    expect(extractOfficeText(workbook, 'sheet').text).toBe('## Sheet 1\nTotal')
   })
 
   test('may count its days from 1904', () => {

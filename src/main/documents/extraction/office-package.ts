@@ -6,18 +6,18 @@ const MAX_XML_TOTAL_BYTES = 16 * 1024 * 1024
 /** The parts that hold text, or tell how to read it. No other is ever inflated. */
 const TEXT_PARTS = [
   /^word\/document\.xml$/,
-  /^ppt\/(slides\/slide|notesSlides\/notesSlide)\d+\.xml$/,
+  /^ppt\/(slides\/slide|notesslides\/notesslide)\d+\.xml$/,
   /^ppt\/slides\/_rels\/slide\d+\.xml\.rels$/,
-  /^xl\/(sharedStrings|styles|workbook|worksheets\/sheet\d+)\.xml$/,
+  /^xl\/(sharedstrings|styles|workbook|worksheets\/sheet\d*)\.xml$/,
 ]
 
-/** The XML of a package's parts, by name. */
+/** The XML of a package's parts, by their names in lower case, since some programs write "SharedStrings.xml". */
 export type OfficePackage = ReadonlyMap<string, string>
 
 export function readOfficePackage(bytes: Uint8Array): OfficePackage {
-  const entries = refusingNonZip(() => readZip(bytes)).filter(({ name }) =>
-    TEXT_PARTS.some(part => part.test(name)),
-  )
+  const entries = refusingNonZip(() => readZip(bytes))
+    .map(entry => ({ ...entry, name: entry.name.toLowerCase() }))
+    .filter(({ name }) => TEXT_PARTS.some(part => part.test(name)))
   const total = entries.reduce((sum, { size }) => sum + size, 0)
   if (total > MAX_XML_TOTAL_BYTES || entries.some(({ size }) => size > MAX_XML_ENTRY_BYTES)) {
     throw new Error('That Office file contains too much document text to read safely.')
@@ -25,11 +25,11 @@ export function readOfficePackage(bytes: Uint8Array): OfficePackage {
   return refusingNonZip(() => new Map(entries.map(entry => [entry.name, entry.read().toString()])))
 }
 
-/** The parts whose names are `prefix`, a number and ".xml", by that number: the tenth follows the ninth. */
+/** The parts whose names are `prefix`, a number or none, and ".xml", by that number: the tenth follows the ninth. */
 export function numberedParts(parts: OfficePackage, prefix: string): { name: string; xml: string }[] {
   return [...parts]
     .filter(([name]) => name.startsWith(prefix))
-    .map(([name, xml]) => ({ name, xml, number: Number.parseInt(name.slice(prefix.length), 10) }))
+    .map(([name, xml]) => ({ name, xml, number: Number.parseInt(name.slice(prefix.length), 10) || 0 }))
     .sort((a, b) => a.number - b.number || (a.name < b.name ? -1 : 1))
 }
 

@@ -1,6 +1,14 @@
 import { numberedParts, type OfficePackage } from './office-package.ts'
-import { countsFrom1904, dateStyleIndexes, excelSerialToIso } from './sheet-dates.ts'
-import { attributeNamed, elementsNamed, textOf, without, type XmlElement } from './xml-scan.ts'
+import { countsFrom1904, type DayStyle, dayStyles, dayText } from './sheet-dates.ts'
+import { cellText } from './table-row.ts'
+import {
+  attributeNamed,
+  decodeCharacters,
+  elementsNamed,
+  textOf,
+  without,
+  type XmlElement,
+} from './xml-scan.ts'
 
 /** The index of column XFD, the last that a sheet can have. */
 const LAST_COLUMN = 16_383
@@ -18,20 +26,20 @@ const cellReference = attributeNamed('r')
 
 interface Workbook {
   sharedStrings: string[]
-  dateStyles: Set<number>
+  dayStyles: Map<number, DayStyle>
   from1904: boolean
 }
 
 /** Cell by cell, so that the reader can stop in time: one row may name a long shared text thousands of times. */
 export function* sheetText(parts: OfficePackage): Generator<string> {
   const workbook: Workbook = {
-    sharedStrings: Array.from(sharedItems(parts.get('xl/sharedStrings.xml') ?? ''), item => plainText(item)),
-    dateStyles: dateStyleIndexes(parts.get('xl/styles.xml') ?? ''),
-    from1904: countsFrom1904(parts.get('xl/workbook.xml') ?? ''),
+    sharedStrings: Array.from(sharedItems(withoutPrefix(parts.get('xl/sharedstrings.xml'))), plainText),
+    dayStyles: dayStyles(withoutPrefix(parts.get('xl/styles.xml'))),
+    from1904: countsFrom1904(withoutPrefix(parts.get('xl/workbook.xml'))),
   }
   for (const [index, { xml }] of numberedParts(parts, 'xl/worksheets/sheet').entries()) {
     let heading = `\n\n## Sheet ${index + 1}`
-    for (const row of rows(xml)) {
+    for (const row of rows(withoutPrefix(xml))) {
       let separator = `${heading}\n`
       for (const text of rowTexts(row, workbook)) {
         yield separator + (text ?? '')
@@ -40,6 +48,12 @@ export function* sheetText(parts: OfficePackage): Generator<string> {
       }
     }
   }
+}
+
+/** Some programs write each element with a prefix, as in "<x:row>". */
+function withoutPrefix(xml = ''): string {
+  const prefix = /<(\w+:)?\w/.exec(xml)?.[1]
+  return prefix ? xml.replaceAll(`<${prefix}`, '<').replaceAll(`</${prefix}`, '</') : xml
 }
 
 /** By column, with holes where the row has no cell; none at all when every cell is empty. */
@@ -64,31 +78,38 @@ function columnIndexOf(reference: string): number | undefined {
   return column > 0 && column - 1 <= LAST_COLUMN ? column - 1 : undefined
 }
 
-function renderCell(cell: XmlElement, { sharedStrings, dateStyles, from1904 }: Workbook): string {
+function renderCell(cell: XmlElement, { sharedStrings, dayStyles, from1904 }: Workbook): string {
   const type = cellType(cell)
   if (type === 'inlineStr') return plainText(cell)
-  const value = textOf(values(cell.content))
-  if (value === '') return formulaText(cell)
+  const [result] = values(cell.content)
+  const value = decodeCharacters(result?.content ?? '')
+  // An empty text can be a formula's result.
+  if (value === '' && !(result && type === 'str')) return formulaText(cell)
   if (type === 'b') return String(value === '1')
-  if (type === 'str' || type === 'e') return value
+  if (type === 'str' || type === 'e') return cellText(value)
   const number = Number(value)
   if (type === 's') return sharedStrings[number] ?? ''
   if (!Number.isFinite(number)) return value
-  const isDate = dateStyles.size > 0 && dateStyles.has(Number(cellStyle(cell)))
-  return (isDate && excelSerialToIso(number, from1904)) || formatNumber(number)
+  const dayStyle = dayStyles.size > 0 && dayStyles.get(Number(cellStyle(cell)))
+  return (dayStyle && dayText(number, dayStyle, from1904)) || formatNumber(number)
 }
 
 /** Without the readings that Japanese texts carry for their characters. */
-const plainText = ({ content }: XmlElement): string => textOf(texts(without(content, readings, () => true)))
+const plainText = ({ content }: XmlElement): string =>
+  cellText(textOf(texts(without(content, readings, () => true))))
 
 /** Results are stored only by a program that has computed them, which our own workbooks have not met yet. */
 function formulaText(cell: XmlElement): string {
   const formula = textOf(formulas(cell.content)).replaceAll('_xlfn.', '')
-  return formula && `=${formula}`
+  return formula && cellText(`=${formula}`)
 }
 
-/** Twelve digits hide the noise of binary fractions, as in 0.30000000000000004. */
+/**
+ * Twelve digits hide the noise of binary fractions, as in 0.30000000000000004. A larger number keeps all digits before
+ * its point, and two behind.
+ */
 function formatNumber(number: number): string {
   const exact = String(number)
-  return exact.length <= 12 ? exact : String(Number(number.toPrecision(12)))
+  if (exact.length <= 12) return exact
+  return String(Number(Math.abs(number) < 1e10 ? number.toPrecision(12) : number.toFixed(2)))
 }

@@ -14,7 +14,7 @@ const relationshipTarget = attributeNamed('Target')
 export function* slidesText(parts: OfficePackage): Generator<string> {
   // Read once each, however many slides point at them.
   const allNotes = new Map(
-    numberedParts(parts, 'ppt/notesSlides/notesSlide').map(({ name, xml }) => [name, wordsOf(xml)]),
+    numberedParts(parts, 'ppt/notesslides/notesslide').map(({ name, xml }) => [name, wordsOf(xml)]),
   )
   for (const [index, { name, xml }] of numberedParts(parts, 'ppt/slides/slide').entries()) {
     const position = index + 1
@@ -30,9 +30,10 @@ export function* slidesText(parts: OfficePackage): Generator<string> {
 /** Only slides with notes have a notes part, so its number says nothing of its slide. Empty for a slide without. */
 function notesPartOf(parts: OfficePackage, slide: string, position: number): string {
   const links = parts.get(`ppt/slides/_rels/${posix.basename(slide)}.rels`)
-  if (links === undefined) return `ppt/notesSlides/notesSlide${position}.xml`
+  if (links === undefined) return `ppt/notesslides/notesslide${position}.xml`
   const link = [...relationships(links)].find(link => relationshipType(link)?.endsWith('/notesSlide'))
-  return link ? posix.resolve('/ppt/slides', relationshipTarget(link) ?? '').slice(1) : ''
+  const target = link && relationshipTarget(link)
+  return target ? posix.resolve('/ppt/slides', target.toLowerCase()).slice(1) : ''
 }
 
 /** A line for each paragraph. A program may divide its text into runs anywhere, also within a word. */

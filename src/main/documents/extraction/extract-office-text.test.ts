@@ -4,6 +4,7 @@ import { officeFile, paragraph, wordFile } from './office-files.fixture.ts'
 
 const NOTICE = '\n\n[Truncated — the rest of the file was not read.]'
 const BOX = `<w:txbxContent>${paragraph('in')}</w:txbxContent>`
+const row = (...cells: string[]) => `<w:tr>${cells.map(cell => `<w:tc>${cell}</w:tc>`).join('')}</w:tr>`
 const sheetFile = (rows: string, others: Record<string, string> = {}) =>
   officeFile({ 'xl/worksheets/sheet1.xml': `<sheetData>${rows}</sheetData>`, ...others })
 
@@ -30,6 +31,20 @@ test.each([
     `<w:p><w:pict>${BOX}</w:pict><mc:Fallback><w:t>🙂</w:t></mc:Fallback></w:p>`,
     'in\n\n🙂',
   ],
+  [
+    'a table, whose columns stay aligned',
+    '<w:tbl>' +
+      row('<w:p/>', paragraph('Yes'), paragraph('No')) +
+      row(`<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph('Allergies?')}`, paragraph('x')) +
+      `<w:tr><w:trPr><w:gridBefore w:val="2"/></w:trPr><w:tc>${paragraph('a')}<w:p><w:t>b</w:t><w:br/><w:tab/><w:t>c</w:t></w:p></w:tc></w:tr>` +
+      `${row('<w:p/>', '<w:p/>')}</w:tbl>${paragraph('After')}`,
+    '\tYes\tNo\nAllergies?\t\tx\n\t\ta b c\n\nAfter',
+  ],
+  [
+    'a frame around paragraphs and another table',
+    `<w:tbl>${row(`${paragraph('One')}${paragraph('Two')}<w:tbl>${row(paragraph('a'), paragraph('b'))}</w:tbl><w:p/>`)}</w:tbl>`,
+    'One\n\nTwo\n\na\tb',
+  ],
 ])('a document: %s', (_, body, text) => {
   expect(extractOfficeText(wordFile(body), 'word')).toEqual({ kind: 'word', text, truncated: false })
 })
@@ -44,14 +59,15 @@ test('a deck has its slides in order, each with its own notes and without its fo
     ),
     'ppt/slides/slide9.xml': '<p:sp><p:ph idx="1" type="ftr"/><a:t>Footer</a:t></p:sp>',
     'ppt/slides/slide1.xml':
-      '<p:sp><a:p><a:t>One</a:t><a:fld type="datetime1"><a:t>today</a:t></a:fld></a:p></p:sp>',
+      '<p:sp><a:p><a:t>One</a:t><a:fld type="datetime1"><a:t>today</a:t></a:fld></a:p></p:sp>' +
+      '<a:tr><a:tc><a:p/></a:tc><a:tc><a:p><a:t>a</a:t></a:p><a:p><a:t>b</a:t></a:p></a:tc></a:tr>',
     'ppt/slides/_rels/slide1.xml.rels': links(''),
     'ppt/notesSlides/notesSlide1.xml':
       '<a:p><a:t>12</a:t><a:t>.5 % in </a:t><a:t>Q3</a:t></a:p><a:p/><a:p><a:t>Linked</a:t></a:p>',
     'ppt/notesSlides/notesSlide2.xml': '<a:p><a:t>By position</a:t></a:p>',
   })
   expect(extractOfficeText(deck, 'slides').text).toBe(
-    '## Slide 1\nOne\n\n## Slide 2\nSpeaker notes: By position\n\n## Slide 3\n100\n200\nSpeaker notes: 12.5 % in Q3\nLinked',
+    '## Slide 1\nOne\n\ta b\n\n## Slide 2\nSpeaker notes: By position\n\n## Slide 3\n100\n200\nSpeaker notes: 12.5 % in Q3\nLinked',
   )
 })
 

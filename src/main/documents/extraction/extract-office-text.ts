@@ -17,7 +17,11 @@ export function extractOfficeText(bytes: Uint8Array, kind: OfficeKind): OfficeTe
     read += piece
     if (read.length > MAX_READ_CHARACTERS) break
   }
-  const text = read.replace(/\n{3,}/g, '\n\n').trim()
+  // Tabs at the start belong to a table whose first cells are empty.
+  const text = read
+    .replace(/\n{3,}/g, '\n\n')
+    .replace(/^\n+/, '')
+    .trimEnd()
   if (!text) throw new Error('That file has no readable text in it.')
   if (text.length <= MAX_CHARACTERS && read.length <= MAX_READ_CHARACTERS)
     return { kind, text, truncated: false }

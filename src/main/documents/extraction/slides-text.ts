@@ -1,10 +1,14 @@
 import { posix } from 'node:path'
 import { numberedParts, type OfficePackage } from './office-package.ts'
+import { rowText } from './table-row.ts'
 import { attributeNamed, decodeCharacters, elementsNamed, without, type XmlElement } from './xml-scan.ts'
 
 const shapes = elementsNamed('p:sp')
 const placeholders = elementsNamed('p:ph')
 const fields = elementsNamed('a:fld')
+const lines = elementsNamed('a:p', 'a:tr')
+const cells = elementsNamed('a:tc')
+const paragraphs = elementsNamed('a:p')
 const runContents = elementsNamed('a:t', 'a:br')
 const relationships = elementsNamed('Relationship')
 const typeOf = attributeNamed('type')
@@ -36,16 +40,24 @@ function notesPartOf(parts: OfficePackage, slide: string, position: number): str
   return target ? posix.resolve('/ppt/slides', target.toLowerCase()).slice(1) : ''
 }
 
-/** A line for each paragraph. A program may divide its text into runs anywhere, also within a word. */
+/** A line for each paragraph, and for each row of a table. */
 function wordsOf(xml: string): string {
   const own = without(without(xml, shapes, isFooterShape), fields, isFooterField)
-  const lines = own.split('</a:p>').map(paragraph => {
-    let line = ''
-    for (const { name, content } of runContents(paragraph))
-      line += name === 'a:br' ? '\n' : decodeCharacters(content)
-    return line.trim()
-  })
-  return lines.filter(Boolean).join('\n')
+  const texts = Array.from(lines(own), line =>
+    line.name === 'a:tr' ? rowText(Array.from(cells(line.content), cellWords)) : paragraphWords(line),
+  )
+  return texts.filter(Boolean).join('\n')
+}
+
+const cellWords = (cell: XmlElement): string =>
+  Array.from(paragraphs(cell.content), paragraphWords).join('\n')
+
+/** A program may divide its text into runs anywhere, also within a word. */
+function paragraphWords(paragraph: XmlElement): string {
+  let words = ''
+  for (const { name, content } of runContents(paragraph.content))
+    words += name === 'a:br' ? '\n' : decodeCharacters(content)
+  return words.trim()
 }
 
 const isFooterShape = ({ content }: XmlElement): boolean =>

@@ -1,5 +1,6 @@
 import type { OfficePackage } from './office-package.ts'
-import { decodeCharacters, elementsNamed, without } from './xml-scan.ts'
+import { rowText } from './table-row.ts'
+import { attributeNamed, decodeCharacters, elementsNamed, without, type XmlElement } from './xml-scan.ts'
 
 /** Elements that stand for a character. Without them "100", a tab and "200" would read as one number. */
 const CHARACTERS: Record<string, string> = {
@@ -12,22 +13,66 @@ const CHARACTERS: Record<string, string> = {
   'w:tabs': '',
   // How the characters beside it are read aloud.
   'w:rt': '',
+  // The columns that a cell had before a tracked change.
+  'w:tcPrChange': '',
+  'w:trPrChange': '',
 }
-const runContents = elementsNamed('w:t', ...Object.keys(CHARACTERS))
+const pieceContents = elementsNamed('w:t', 'w:gridBefore', 'w:gridSpan', ...Object.keys(CHARACTERS))
 const legacyShapes = elementsNamed('w:pict')
+const columnCount = attributeNamed('w:val')
+/** No table in Word has more. */
+const MAX_COLUMNS = 63
 
-/** A text box puts paragraphs inside a paragraph, whose own words may stand before it and go on behind it. */
-const LINE_END = /<\/w:p>|<w:txbxContent\b/
+/**
+ * The tags at which a line, a cell, a row or a table ends, or a table starts. A text box puts paragraphs inside a
+ * paragraph, whose own words may stand before it and go on behind it.
+ */
+const BORDERS = /<\/w:(?:p|tc|tr|tbl)>|<w:(?:tbl|txbxContent)\b/g
 
 export function* wordText(parts: OfficePackage): Generator<string> {
   const xml = withoutFallbackShapes(parts.get('word/document.xml') ?? '')
-  for (const paragraph of xml.split(LINE_END).slice(0, -1)) {
+  let start = 0
+  let openTables = 0
+  let cells: string[] = []
+  let mergedCells: string[] = []
+  let text = ''
+  for (const { 0: border, index } of xml.matchAll(BORDERS)) {
     let line = ''
-    for (const { name, content } of runContents(paragraph))
-      line += CHARACTERS[name] ?? decodeCharacters(content)
+    for (const element of pieceContents(xml.slice(start, index))) {
+      if (element.name === 'w:gridBefore') cells = emptyCells(element)
+      else if (element.name === 'w:gridSpan') mergedCells = emptyCells(element).slice(1)
+      else line += CHARACTERS[element.name] ?? decodeCharacters(element.content)
+    }
+    start = index + border.length
     line = line.trim()
-    if (line) yield `${line}\n\n`
+    if (line) text += `${line}\n\n`
+    if (border === '</w:tc>') {
+      cells.push(text, ...mergedCells)
+      mergedCells = []
+      text = ''
+    } else if (openTables === 0 || border === '</w:tr>' || border === '<w:tbl') {
+      // A table within a cell has rows of its own.
+      yield rowOrParagraphs(text ? [...cells, text] : cells)
+      cells = []
+      text = ''
+    }
+    if (border === '<w:tbl') openTables++
+    if (border === '</w:tbl>') {
+      openTables = Math.max(0, openTables - 1)
+      yield '\n'
+    }
   }
+}
+
+/** One for each column that the element counts. */
+const emptyCells = (element: XmlElement): string[] =>
+  Array.from({ length: Math.min(Number(columnCount(element)), MAX_COLUMNS) }, () => '')
+
+/** A table of one column is a frame around paragraphs. */
+function rowOrParagraphs(cells: readonly string[]): string {
+  if (cells.length < 2) return cells[0] ?? ''
+  const row = rowText(cells)
+  return row && `${row}\n`
 }
 
 /** Word writes each text box twice, the second time for older readers. Other fallbacks stay: an emoji has no other text. */

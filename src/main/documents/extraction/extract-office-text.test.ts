@@ -36,13 +36,13 @@ test.each([
     '<w:tbl>' +
       row('<w:p/>', paragraph('Yes'), paragraph('No')) +
       row(`<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph('Allergies?')}`, paragraph('x')) +
-      `<w:tr><w:trPr><w:gridBefore w:val="2"/></w:trPr><w:tc>${paragraph('a')}<w:p><w:t>b</w:t><w:br/><w:tab/><w:t>c</w:t></w:p></w:tc></w:tr>` +
+      `<w:tr><w:trPr><w:gridBefore w:val="2"/></w:trPr><w:tc>${paragraph('a')}<w:p><w:t>b</w:t><w:br/><w:tab/><w:t>c</w:t></w:p></w:tc><w:tc><w:p/></w:tc></w:tr>` +
       `${row('<w:p/>', '<w:p/>')}</w:tbl>${paragraph('After')}`,
-    '\tYes\tNo\nAllergies?\t\tx\n\t\ta b c\n\nAfter',
+    '\tYes\tNo\nAllergies?\t\tx\n\t\ta / b c\t\n\nAfter',
   ],
   [
     'a frame around paragraphs and another table',
-    `<w:tbl>${row(`${paragraph('One')}${paragraph('Two')}<w:tbl>${row(paragraph('a'), paragraph('b'))}</w:tbl><w:p/>`)}</w:tbl>`,
+    `<w:tbl>${row(`<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph('One')}${paragraph('Two')}<w:tbl>${row(paragraph('a'), paragraph('b'))}</w:tbl><w:p/>`)}</w:tbl>`,
     'One\n\nTwo\n\na\tb',
   ],
 ])('a document: %s', (_, body, text) => {
@@ -67,7 +67,7 @@ test('a deck has its slides in order, each with its own notes and without its fo
     'ppt/notesSlides/notesSlide2.xml': '<a:p><a:t>By position</a:t></a:p>',
   })
   expect(extractOfficeText(deck, 'slides').text).toBe(
-    '## Slide 1\nOne\n\ta b\n\n## Slide 2\nSpeaker notes: By position\n\n## Slide 3\n100\n200\nSpeaker notes: 12.5 % in Q3\nLinked',
+    '## Slide 1\nOne\n\ta / b\n\n## Slide 2\nSpeaker notes: By position\n\n## Slide 3\n100\n200\nSpeaker notes: 12.5 % in Q3\nLinked',
   )
 })
 
@@ -77,10 +77,10 @@ describe('a workbook', () => {
       '<si/><si><r><t>ri</t></r><r><t>ch</t></r><rPh sb="0" eb="1"><t>aloud</t></rPh></si>',
     'xl/styles.xml':
       '<numFmt numFmtId="164" formatCode="hh:mm"/><numFmt numFmtId="15" formatCode="[Red]0 &quot;days&quot;"/>' +
-      '<numFmt numFmtId="165" formatCode="[h]:mm;[Red]-[h]:mm"/><numFmt numFmtId="166" formatCode="[mm]:ss"/>' +
+      '<numFmt numFmtId="165" formatCode="[h]:mm;[Red]-[h]:mm"/><numFmt numFmtId="167" formatCode="0\\ _P_t_s"/><numFmt numFmtId="166" formatCode="[mm]:ss"/>' +
       '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>' +
       '<cellXfs><xf/><xf numFmtId="14"><a/></xf><xf numFmtId="164"/><xf numFmtId="15"/>' +
-      '<xf numFmtId="165"/><xf numFmtId="46"/><xf numFmtId="166"/><xf numFmtId="30"/></cellXfs>',
+      '<xf numFmtId="165"/><xf numFmtId="46"/><xf numFmtId="166"/><xf numFmtId="30"/><xf numFmtId="167"/></cellXfs>',
   }
   test.each([
     ['<c t="s"><v>1</v></c><c t="inlineStr"><is><t>a</t></is></c><c t="b"><v>1</v></c>', 'rich\ta\ttrue'],
@@ -97,7 +97,10 @@ describe('a workbook', () => {
       '39:30\t-2:24\t24:00:00\t90:00',
     ],
     ['<c s="2"><v>0</v></c><c s="7"><v>46027</v></c>', '00:00\t2026-01-05'],
-    ['<c s="0"><v>45000</v></c><c s="3"><v>7</v></c><c s="1"><v>-1</v></c>', '45000\t7\t-1'],
+    [
+      '<c s="0"><v>45000</v></c><c s="3"><v>7</v></c><c s="1"><v>-1</v></c><c s="8"><v>-2</v></c>',
+      '45000\t7\t-1\t-2',
+    ],
     [
       '<c t="str"><f>_xlfn.CONCAT(A1&amp;"x")</f></c><c t="b"><f>A1&gt;1</f><v/></c><c><f>1+1</f><v>2</v></c>',
       '=CONCAT(A1&"x")\t=A1>1\t2',

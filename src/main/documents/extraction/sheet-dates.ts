@@ -44,9 +44,12 @@ function builtInCode(id: number): string {
   return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 50 && id <= 58) ? 'yyyy-mm-dd' : ''
 }
 
-/** Quoted literals, escaped characters and sections such as [Red] are no part of a date; [h] is elapsed time. */
+/**
+ * Quoted literals, escaped characters, sections such as [Red], and the characters after "_" and "*", which only leave room,
+ * are no part of a date; [h] is elapsed time.
+ */
 function dayStyleOf(code: string): DayStyle | undefined {
-  const bare = code.toLowerCase().replace(/"[^"]*"|\\.|\[(?!(?:h+|m+|s+)\])[^\]]*\]?/g, '')
+  const bare = code.toLowerCase().replace(/"[^"]*"|[\\_*].|\[(?!(?:h+|m+|s+)\])[^\]]*\]?/g, '')
   const units = [...new Set(bare.match(/[ymdhs]/g))].join('')
   if (!units) return undefined
   if (bare.includes('[')) return { kind: 'elapsed', units }

@@ -50,7 +50,7 @@ function wordsOf(xml: string): string {
 }
 
 const cellWords = (cell: XmlElement): string =>
-  Array.from(paragraphs(cell.content), paragraphWords).join('\n')
+  Array.from(paragraphs(cell.content), paragraphWords).join('\n\n')
 
 /** A program may divide its text into runs anywhere, also within a word. */
 function paragraphWords(paragraph: XmlElement): string {

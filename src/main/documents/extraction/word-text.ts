@@ -33,14 +33,14 @@ export function* wordText(parts: OfficePackage): Generator<string> {
   const xml = withoutFallbackShapes(parts.get('word/document.xml') ?? '')
   let start = 0
   let openTables = 0
-  let cells: string[] = []
-  let mergedCells: string[] = []
+  let cells: Cell[] = []
+  let mergedCells: Cell[] = []
   let text = ''
   for (const { 0: border, index } of xml.matchAll(BORDERS)) {
     let line = ''
     for (const element of pieceContents(xml.slice(start, index))) {
-      if (element.name === 'w:gridBefore') cells = emptyCells(element)
-      else if (element.name === 'w:gridSpan') mergedCells = emptyCells(element).slice(1)
+      if (element.name === 'w:gridBefore') cells = columnsOf(element)
+      else if (element.name === 'w:gridSpan') mergedCells = columnsOf(element).slice(1)
       else line += CHARACTERS[element.name] ?? decodeCharacters(element.content)
     }
     start = index + border.length
@@ -54,6 +54,7 @@ export function* wordText(parts: OfficePackage): Generator<string> {
       // A table within a cell has rows of its own.
       yield rowOrParagraphs(text ? [...cells, text] : cells)
       cells = []
+      mergedCells = []
       text = ''
     }
     if (border === '<w:tbl') openTables++
@@ -62,16 +63,21 @@ export function* wordText(parts: OfficePackage): Generator<string> {
       yield '\n'
     }
   }
+  // Broken files can hold a table that never ends.
+  yield rowOrParagraphs([...cells, text])
 }
 
-/** One for each column that the element counts. */
-const emptyCells = (element: XmlElement): string[] =>
-  Array.from({ length: Math.min(Number(columnCount(element)), MAX_COLUMNS) }, () => '')
+/** The text of a cell; none for a column that has no cell of its own, since another one covers it. */
+type Cell = string | undefined
 
-/** A table of one column is a frame around paragraphs. */
-function rowOrParagraphs(cells: readonly string[]): string {
-  if (cells.length < 2) return cells[0] ?? ''
-  const row = rowText(cells)
+const columnsOf = (element: XmlElement): undefined[] =>
+  Array.from({ length: Math.min(Number(columnCount(element)), MAX_COLUMNS) }, () => undefined)
+
+/** A row of a single cell is a frame around paragraphs, such as a letter below its letterhead. */
+function rowOrParagraphs(cells: readonly Cell[]): string {
+  const texts = cells.filter(cell => cell !== undefined)
+  if (texts.length < 2) return texts[0] ?? ''
+  const row = rowText(cells.map(cell => cell ?? ''))
   return row && `${row}\n`
 }
 

@@ -8,7 +8,7 @@ import {
   requiredText,
   sumOf,
 } from './field-rules.ts'
-import { estimateLines } from './line-estimate.ts'
+import { estimateLines, LETTERS_PER_WIDE, textWidth } from './line-estimate.ts'
 import { SLIDE_LAYOUTS } from './office-spec.ts'
 
 /** The writer stacks a slide's boxes without looking for its lower edge: only this limit keeps them on it. */
@@ -57,5 +57,8 @@ function checkBullets(value: unknown): string[] {
 
 /** A bullet counts one line more, for the gap after it. */
 function estimatedContentLines(body: string, bullets: readonly string[]): number {
-  return (body ? estimateLines(body, 90) : 0) + sumOf(bullets, bullet => Math.ceil(bullet.length / 72) + 1)
+  return (
+    (body ? estimateLines(body, 90, LETTERS_PER_WIDE) : 0) +
+    sumOf(bullets, bullet => Math.ceil(textWidth(bullet) / 72) + 1)
+  )
 }

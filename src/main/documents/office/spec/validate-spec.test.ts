@@ -13,6 +13,7 @@ test.each([
   word({ type: 'table', headers: ['A'], rows: [] }, { type: 'table', headers: ['A'], rows: [[undefined]] }),
   deck({ title: text(120), body: text(1440) }),
   deck({ bullets: Array(8).fill(text(72)), speakerNotes: text(10_000) }),
+  deck({ bullets: Array(8).fill('売'.repeat(36)) }),
   workbook({ rows: [[null], [true], [''], [1.5]], totals: [{ formula: ' =sum($A$2:A5) ' }] }),
   workbook(
     { rows: [[{ formula: `IF(data!B2="say ""hi"" :)", 'Q1 (draft'!A1 * 1E5, true)` }]] },
@@ -44,6 +45,7 @@ test.each([
   [deck({ layout: 'section', subtitle: text(200), body: text(101) }), 'supporting copy under 300'],
   [deck({ body: text(1441) }), 'too dense'],
   [deck({ bullets: Array(9).fill('a') }), 'too dense'],
+  [deck({ bullets: Array(8).fill('売'.repeat(37)) }), 'too dense'],
   [workbook({ name: 'a/b' }), 'Sheet name "a/b" may not contain [ ] : * ? / \\ or start'],
   [workbook({ name: 'history' }), 'Excel keeps the sheet name "history" for itself. Choose another.'],
   [workbook({ name: 'Data' }, { name: 'data ' }), 'Sheet name "data " is used more than once.'],

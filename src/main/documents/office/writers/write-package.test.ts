@@ -117,14 +117,21 @@ describe('a deck', () => {
     expect(sizes).toContain(points * 100)
   })
 
-  test('stacks its bullets below the body, keeps the notes, and is compressed', async () => {
-    const slide = { title: 'T', body: 'a'.repeat(300), bullets: ['U', 'V'], speakerNotes: 'Breathe' }
-    const spec: OfficeSpec = { format: 'pptx', slides: [slide] }
-    const parts = await partsOf(spec)
+  test.each([
+    ['a'.repeat(300), 'U', ['3.6422', '4.1442']],
+    ['売'.repeat(140), '上'.repeat(40), ['3.6422', '4.4661']],
+  ])('stacks its bullets below the body (%#)', async (body, bullet, places) => {
+    const parts = await partsOf({ format: 'pptx', slides: [{ title: 'T', body, bullets: [bullet, 'V'] }] })
     const inches = found(parts['ppt/slides/slide1.xml'], /<a:off x="868680" y="(\d+)"/g).map(y =>
       (Number(y) / 914_400).toFixed(4),
     )
-    expect(inches).toEqual(['3.6422', '4.1442'])
+    expect(inches).toEqual(places)
+  })
+
+  test('keeps the notes, and is compressed', async () => {
+    const slide = { title: 'T', speakerNotes: 'Breathe' }
+    const spec: OfficeSpec = { format: 'pptx', slides: [slide] }
+    const parts = await partsOf(spec)
     expect(parts['ppt/notesSlides/notesSlide1.xml']).toContain('Breathe')
     const { bytes } = await writePackage({ spec, maxBytes: 1e7 })
     expect(bytes.length).toBeLessThan(Object.values(parts).join('').length / 2)

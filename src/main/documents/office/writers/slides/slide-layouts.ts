@@ -1,7 +1,7 @@
 /** Positions are in inches from the top left corner of a slide of 13.333 by 7.5, font sizes in points. */
 
 import type PptxGenJS from 'pptxgenjs'
-import { estimateLines } from '../../spec/line-estimate.ts'
+import { estimateLines, LETTERS_PER_WIDE } from '../../spec/line-estimate.ts'
 import type { SlideSpec } from '../../spec/office-spec.ts'
 import { isRightToLeft } from '../right-to-left.ts'
 
@@ -71,7 +71,6 @@ function addBody(slide: Slide, body: string, top: number): number {
     ...box(0.82, top, 11, height),
     fontSize,
     lineSpacingMultiple: 1.08,
-    paraSpaceAfter: 8,
   })
   return height
 }
@@ -93,7 +92,7 @@ function addBullets(slide: Slide, bullets: readonly string[], top: number): void
 }
 
 function textHeight(text: string, fontSize: number, lineHeight: number): number {
-  const lines = estimateLines(text, Math.max(55, Math.floor(1820 / fontSize)))
+  const lines = estimateLines(text, Math.max(55, Math.floor(1820 / fontSize)), LETTERS_PER_WIDE)
   return (lines * fontSize * lineHeight) / POINTS_PER_INCH
 }
 
@@ -117,7 +116,8 @@ function addText(slide: Slide, text: string | undefined, look: TextBox): void {
 function fittingFontSize(text: string, { w, h, fontSize, bold }: TextBox): number {
   const characterWidth = bold ? 0.6 : 0.44
   const fits = (size: number) => {
-    const lines = estimateLines(text, Math.floor((w * POINTS_PER_INCH) / (size * characterWidth)))
+    const charactersPerLine = Math.floor((w * POINTS_PER_INCH) / (size * characterWidth))
+    const lines = estimateLines(text, charactersPerLine, bold ? undefined : LETTERS_PER_WIDE)
     return lines * size * 1.2 <= h * POINTS_PER_INCH
   }
   let size = fontSize

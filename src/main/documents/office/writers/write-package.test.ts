@@ -157,6 +157,11 @@ describe('a workbook', () => {
     ['boolean', { formula: 'COUNTIF(A3:A9,TRUE)' }, 's="2"><f>COUNTIF(A3:A9,TRUE)</f></c>'],
     ['currency', null, 's="5"/>'],
     [
+      'text',
+      { formula: 'SUM(Q1!B2:Q1!$B$3,Q1:Q4!B4,Ü.1!A1)&"Q1!A1"' },
+      's="2"><f>SUM(&apos;Q1&apos;!B2:&apos;Q1&apos;!$B$3,&apos;Q1:Q4&apos;!B4,&apos;Ü.1&apos;!A1)&amp;&quot;Q1!A1&quot;</f></c>',
+    ],
+    [
       'percent',
       { formula: ` =concat('CONCAT('!A1,"CONCAT(")<1 ` },
       's="6"><f>_xlfn.CONCAT(&apos;CONCAT(&apos;!A1,&quot;CONCAT(&quot;)&lt;1</f></c>',

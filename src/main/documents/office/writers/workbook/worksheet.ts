@@ -82,11 +82,19 @@ function restOfCell(cell: SpreadsheetCell, readsDates: boolean, strings: SharedS
   return serial === undefined ? ` t="s"><v>${strings.intern(cell)}</v></c>` : `><v>${serial}</v></c>`
 }
 
-/** A function that is younger than the file format is computed only when it is stored with the prefix "_xlfn.". */
+/** "Q1" or "Q1:Q4" before an exclamation mark. What follows one is a cell, also in "Q1!A1:Q1!B2". */
+const BARE_SHEETS = /(?<![\w$!])[\p{L}_][\p{L}\p{M}\p{N}_.:]*(?=!)/gu
+
 function storedFormula(formula: string): string {
   const isQuoted = (index: number) => index % 2 === 1
+  const stored = (piece: string) =>
+    piece
+      // Excel may call a file damaged in which a bare sheet name also reads as a cell, as "Q1" does.
+      .replace(BARE_SHEETS, "'$&'")
+      // A function that is younger than the file format is computed only when it is stored with this prefix.
+      .replace(/\bCONCAT *\(/gi, '_xlfn.CONCAT(')
   return normalizeFormula(formula)
     .split(QUOTED)
-    .map((piece, index) => (isQuoted(index) ? piece : piece.replace(/\bCONCAT *\(/gi, '_xlfn.CONCAT(')))
+    .map((piece, index) => (isQuoted(index) ? piece : stored(piece)))
     .join('')
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path/posix'
 import { describe, expect, test } from 'vitest'
 import { readZip } from '../../zip/zip-reader.ts'
-import type { OfficeSpec, SheetSpec, SlideSpec, WordBlock } from '../spec/office-spec.ts'
+import type { OfficeSpec, SheetSpec, SlideSpec, SpreadsheetCell, WordBlock } from '../spec/office-spec.ts'
 import { writePackage } from './write-package.ts'
 
 /** The text of each part, by its name. */
@@ -169,6 +169,27 @@ describe('a workbook', () => {
   ] as const)('in a %s column writes %j', async (type, cell, written) => {
     const { xml } = await sheetOf({ columns: [{ header: 'H', type }], rows: [[cell]] })
     expect(found(xml, /<c r="A2" (.*?)<\/row>/g)).toEqual([written])
+  })
+
+  const [whole, decimal, wholeTotal, decimalTotal] = ['3', '4', '10', '11']
+  const f = (formula: string) => ({ formula })
+  test.each<[SpreadsheetCell[], SpreadsheetCell, (string | undefined)[]]>([
+    [[3, f('A2*2')], f('SUM(A2:B2)'), [whole, whole, wholeTotal]],
+    [[3, 0.5, f('A2-B2')], f('SUM(C2:C2)'), [whole, decimal, decimal, decimalTotal]],
+    [[3, f('A2*0.19'), f('A2+B2')], null, [whole, decimal, decimal, decimalTotal]],
+    [[3, f('A2/7'), f('A2-B2')], null, [whole, decimal, decimal, decimalTotal]],
+    [[3, f("'Q1'!B4")], f('SUM(B2:B2)'), [whole, decimal, decimalTotal]],
+    [[3, f('A2-C2'), null], f('SUM(C2:C2)'), [whole, decimal, decimal, decimalTotal]],
+    [[0.5, 3], f('SUM($B$2:b2)'), [decimal, whole, wholeTotal]],
+    [[0.5, 3], f('SUMPRODUCT(A2:A2,B2:B2)'), [decimal, whole, decimalTotal]],
+    [[3], f('average(A2:A2)'), [whole, decimalTotal]],
+    [[3], f('COUNTIF(A2:A2,"n/a")'), [whole, wholeTotal]],
+  ])('shows decimals where a result may have some (%#)', async (row, total, styles) => {
+    const columns = row.map(() => ({ header: 'H', type: 'number' as const }))
+    const totals = row.map((_, index) => (index === row.length - 1 ? total : null))
+    const { xml } = await sheetOf({ columns, rows: [row], totals })
+    const written = found(xml, /<c r="[A-C][23]" s="(\d+)"/g)
+    expect([...written.slice(0, row.length), written.at(-1)]).toEqual(styles)
   })
 
   test.each([

@@ -1,3 +1,4 @@
+import { QUOTED } from '../../spec/formulas.ts'
 import type { ColumnType, SheetSpec, SpreadsheetCell } from '../../spec/office-spec.ts'
 import { dateSerial } from './date-serial.ts'
 import { type NumberFormat, stylesOfFormat } from './styles.ts'
@@ -16,16 +17,23 @@ export interface Column {
 
 /** Decides the look of each column by its type and by what it holds. */
 export function layOutColumns({ columns, rows, totals }: SheetSpec): Column[] {
-  return columns.map(({ header, type = 'text' }, index) => {
+  const measured = columns.map(({ header, type = 'text' }, index) => {
     const body = rows.map(row => row[index] ?? null)
-    const lengths = [...body, totals?.[index] ?? null].map(cell => displayLength(cell, type))
+    const total = totals?.[index] ?? null
+    const lengths = [...body, total].map(cell => displayLength(cell, type))
     const wanted = Math.max(header.length, ...lengths) + COLUMN_PADDING
-    return {
-      letters: columnLetter(index),
-      type,
-      width: Math.min(MAX_COLUMN_WIDTH, Math.max(MIN_COLUMN_WIDTH, wanted)),
-      styles: stylesOfFormat(columnNumFmt(type, body)),
-    }
+    const width = Math.min(MAX_COLUMN_WIDTH, Math.max(MIN_COLUMN_WIDTH, wanted))
+    return { type, width, numbers: numbersIn(body), total: numbersIn([total]) }
+  })
+  const hasFractions = measured.some(
+    ({ type, numbers }) => TYPED_FRACTION.test(numbers) || columnNumFmt(type, numbers, false) === 'decimal',
+  )
+  return measured.map(({ type, width, numbers, total }, index) => {
+    const letters = columnLetter(index)
+    const stylesOf = (shown: string) =>
+      stylesOfFormat(columnNumFmt(type, shown, hasFractions && readsOtherColumns(shown, letters)))
+    const styles = { body: stylesOf(numbers).body, totals: stylesOf(numbers && numbers + total).totals }
+    return { letters, type, width, styles }
   })
 }
 
@@ -35,11 +43,33 @@ export function columnLetter(index: number): string {
   return index < 26 ? last : columnLetter(Math.floor(index / 26) - 1) + last
 }
 
-function columnNumFmt(type: ColumnType, body: SpreadsheetCell[]): NumberFormat {
+/** As in 12.5, 1e-7 and 19%. */
+const TYPED_FRACTION = /\.\d|e-|%/
+
+/** Of a quotient, a mean, or a cell of another sheet. */
+const LIKELY_FRACTION = /[/!]|AVERAGE|MEDIAN/i
+
+/** What formulas yield, or somebody will fill in, is not known here, and without decimals 391.51 would read 392. */
+function columnNumFmt(type: ColumnType, numbers: string, readsFractions: boolean): NumberFormat {
   // A boolean column may also count: its total is a number.
   if (type === 'text' || type === 'boolean') return 'general'
   if (type !== 'number') return type
-  return body.some(cell => typeof cell === 'number' && !Number.isInteger(cell)) ? 'decimal' : 'integer'
+  const mayHaveFraction =
+    !numbers || readsFractions || TYPED_FRACTION.test(numbers) || LIKELY_FRACTION.test(numbers)
+  return mayHaveFraction ? 'decimal' : 'integer'
+}
+
+/** The sum of a column of whole numbers is whole, whatever the rest of the sheet holds. */
+const readsOtherColumns = (numbers: string, own: string): boolean =>
+  numbers.match(/[A-Z]+(?=\$?\d)/gi)?.some(letters => letters.toUpperCase() !== own) ?? false
+
+/** All numbers and formulas, such as " 3 12.5 =B2*C2", without quoted texts. Empty while none is filled in. */
+function numbersIn(cells: SpreadsheetCell[]): string {
+  const numbers = cells.map(cell => {
+    if (typeof cell === 'number') return ` ${cell}`
+    return cell && typeof cell === 'object' ? ` =${cell.formula.replace(QUOTED, '')}` : ''
+  })
+  return numbers.join('')
 }
 
 function displayLength(cell: SpreadsheetCell, type: ColumnType): number {

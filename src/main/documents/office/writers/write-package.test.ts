@@ -87,6 +87,9 @@ describe('a document', () => {
     )
     const parts = await partsOf({ format: 'pptx', slides: [{ title: text }] })
     expect(parts['ppt/slides/slide1.xml']?.includes('rtl="1"')).toBe(isReversed)
+    const sheet = { name: 'S', columns: [{ header: text }], rows: [[1]] }
+    const { 'xl/worksheets/sheet1.xml': sheetXml } = await partsOf({ format: 'xlsx', sheets: [sheet] })
+    expect(sheetXml?.includes('rightToLeft="1"')).toBe(isReversed)
   })
 
   test('keeps two tables apart', async () => {
@@ -156,6 +159,11 @@ describe('a workbook', () => {
     ['boolean', false, 's="8" t="b"><v>0</v></c>'],
     ['boolean', { formula: 'COUNTIF(A3:A9,TRUE)' }, 's="2"><f>COUNTIF(A3:A9,TRUE)</f></c>'],
     ['currency', null, 's="5"/>'],
+    ['currency', '12.50', 's="5"><v>12.5</v></c>'],
+    ['number', '-3', 's="3"><v>-3</v></c>'],
+    ['percent', '0.5', 's="6"><v>0.5</v></c>'],
+    ['number', '0049', 's="4" t="s"><v>1</v></c>'],
+    ['number', '1234567890123.456', 's="4" t="s"><v>1</v></c>'],
     [
       'text',
       { formula: 'SUM(Q1!B2:Q1!$B$3,Q1:Q4!B4,Ü.1!A1)&"Q1!A1"' },
@@ -213,12 +221,12 @@ describe('a workbook', () => {
     const row = (...first: (string | number)[]) => columns.map((_, index) => first[index] ?? null)
     const { xml, strings } = await sheetOf({
       columns,
-      rows: [row('H', 'a'.repeat(70))],
-      totals: row(0, 0, -1_234_567),
+      rows: [row('H', 'a'.repeat(70), '売'.repeat(10))],
+      totals: row(0, 0, 0, -1_234_567),
     })
-    expect(found(xml, / width="(\d+)"/g).slice(0, 4)).toEqual(['9', '60', '18', '9'])
+    expect(found(xml, / width="(\d+)"/g).slice(0, 4)).toEqual(['9', '60', '23', '18'])
     expect(xml).toContain('<dimension ref="A1:AB3"/>')
     expect(xml).toContain('<c r="AB3" s="12"/>')
-    expect(strings).toContain('count="30" uniqueCount="2"')
+    expect(strings).toContain('count="31" uniqueCount="3"')
   })
 })

@@ -1,6 +1,6 @@
 import { QUOTED } from '../../spec/formulas.ts'
+import { textWidth } from '../../spec/line-estimate.ts'
 import type { ColumnType, SheetSpec, SpreadsheetCell } from '../../spec/office-spec.ts'
-import { dateSerial } from './date-serial.ts'
 import { type NumberFormat, stylesOfFormat } from './styles.ts'
 
 const MIN_COLUMN_WIDTH = 9
@@ -9,7 +9,6 @@ const COLUMN_PADDING = 3
 
 export interface Column {
   letters: string
-  type: ColumnType
   /** In characters. */
   width: number
   styles: { body: number; totals: number }
@@ -21,7 +20,7 @@ export function layOutColumns({ columns, rows, totals }: SheetSpec): Column[] {
     const body = rows.map(row => row[index] ?? null)
     const total = totals?.[index] ?? null
     const lengths = [...body, total].map(cell => displayLength(cell, type))
-    const wanted = Math.max(header.length, ...lengths) + COLUMN_PADDING
+    const wanted = Math.max(textWidth(header), ...lengths) + COLUMN_PADDING
     const width = Math.min(MAX_COLUMN_WIDTH, Math.max(MIN_COLUMN_WIDTH, wanted))
     return { type, width, numbers: numbersIn(body), total: numbersIn([total]) }
   })
@@ -33,7 +32,7 @@ export function layOutColumns({ columns, rows, totals }: SheetSpec): Column[] {
     const stylesOf = (shown: string) =>
       stylesOfFormat(columnNumFmt(type, shown, hasFractions && readsOtherColumns(shown, letters)))
     const styles = { body: stylesOf(numbers).body, totals: stylesOf(numbers && numbers + total).totals }
-    return { letters, type, width, styles }
+    return { letters, width, styles }
   })
 }
 
@@ -77,11 +76,11 @@ function displayLength(cell: SpreadsheetCell, type: ColumnType): number {
   if (typeof cell === 'boolean') return 'FALSE'.length
   if (typeof cell === 'number') return numberLength(cell, type)
   // What a formula yields is not known here.
-  if (typeof cell !== 'string') return 12
-  return type === 'date' && dateSerial(cell) !== undefined ? 'yyyy-mm-dd'.length : cell.length
+  return typeof cell === 'string' ? textWidth(cell) : 12
 }
 
 function numberLength(value: number, type: ColumnType): number {
+  if (type === 'date') return 'yyyy-mm-dd'.length
   const digits = String(BigInt(Math.trunc(Math.abs(value)))).length
   const separators = Math.floor((digits - 1) / 3)
   const fraction = type === 'percent' ? 3 : type === 'currency' || !Number.isInteger(value) ? 4 : 0

@@ -1,9 +1,10 @@
 import { normalizeFormula, QUOTED } from '../../spec/formulas.ts'
 import { estimateLines } from '../../spec/line-estimate.ts'
 import type { SheetSpec, SpreadsheetCell } from '../../spec/office-spec.ts'
+import { isRightToLeft } from '../right-to-left.ts'
 import { escapeXml } from '../xml-text.ts'
 import { type Column, columnLetter, layOutColumns } from './columns.ts'
-import { dateSerial } from './date-serial.ts'
+import { readTexts } from './read-texts.ts'
 import type { SharedStrings } from './shared-strings.ts'
 import { HEADER_XF, stylesOfFormat } from './styles.ts'
 import { element, SPREADSHEET_NAMESPACE, xmlPart } from './xml-part.ts'
@@ -18,10 +19,12 @@ const MAX_ROW_HEIGHT = 409
 const UPRIGHT_WIDTH = 90
 const WIDEST_PAGE = 280
 
-export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: SharedStrings): string {
+export function worksheetXml(spec: SheetSpec, isFirst: boolean, strings: SharedStrings): string {
+  const sheet = readTexts(spec)
   const columns = layOutColumns(sheet)
+  const headers = sheet.columns.map(({ header }) => header)
   const rows = [
-    { kind: 'header' as const, cells: sheet.columns.map(({ header }) => header) },
+    { kind: 'header' as const, cells: headers },
     ...sheet.rows.map(cells => ({ kind: 'body' as const, cells })),
     ...(sheet.totals ? [{ kind: 'totals' as const, cells: sheet.totals }] : []),
   ].map(({ kind, cells }, index) => {
@@ -30,14 +33,17 @@ export function worksheetXml(sheet: SheetSpec, isFirst: boolean, strings: Shared
       const cell = cells[at] ?? null
       const styles = typeof cell === 'boolean' ? stylesOfFormat('boolean') : column.styles
       const style = kind === 'header' ? HEADER_XF : styles[kind]
-      const readsDates = kind !== 'header' && column.type === 'date'
-      return `<c r="${column.letters}${number}" s="${style}"${restOfCell(cell, readsDates, strings)}`
+      return `<c r="${column.letters}${number}" s="${style}"${restOfCell(cell, strings)}`
     }
     return element('row', { r: number, ht: heightOf(cells, columns) }, columns.map(cellXml))
   })
   const view = element(
     'sheetView',
-    { workbookViewId: 0, tabSelected: isFirst ? 1 : undefined },
+    {
+      workbookViewId: 0,
+      tabSelected: isFirst ? 1 : undefined,
+      rightToLeft: isRightToLeft(headers.join(' ')) ? 1 : undefined,
+    },
     FROZEN_HEADER,
   )
   const width = columns.reduce((sum, column) => sum + column.width, 0)
@@ -72,14 +78,13 @@ function heightOf(cells: readonly SpreadsheetCell[], columns: readonly Column[])
 }
 
 /** What follows the reference and the style in a cell's start tag, up to the cell's end. */
-function restOfCell(cell: SpreadsheetCell, readsDates: boolean, strings: SharedStrings): string {
+function restOfCell(cell: SpreadsheetCell, strings: SharedStrings): string {
   if (cell === null) return '/>'
   if (typeof cell === 'boolean') return ` t="b"><v>${Number(cell)}</v></c>`
   if (typeof cell === 'number') return `><v>${cell}</v></c>`
   // Without a value: the program that opens the workbook computes it.
   if (typeof cell !== 'string') return `><f>${escapeXml(storedFormula(cell.formula))}</f></c>`
-  const serial = readsDates ? dateSerial(cell) : undefined
-  return serial === undefined ? ` t="s"><v>${strings.intern(cell)}</v></c>` : `><v>${serial}</v></c>`
+  return ` t="s"><v>${strings.intern(cell)}</v></c>`
 }
 
 /** "Q1" or "Q1:Q4" before an exclamation mark. What follows one is a cell, also in "Q1!A1:Q1!B2". */

@@ -24,8 +24,8 @@ export function layOutColumns({ columns, rows, totals }: SheetSpec): Column[] {
     const width = Math.min(MAX_COLUMN_WIDTH, Math.max(MIN_COLUMN_WIDTH, wanted))
     return { type, width, numbers: numbersIn(body), total: numbersIn([total]) }
   })
-  const hasFractions = measured.some(
-    ({ type, numbers }) => TYPED_FRACTION.test(numbers) || columnNumFmt(type, numbers, false) === 'decimal',
+  const hasFractions = measured.some(({ type, numbers }) =>
+    numbers ? FRACTION.test(numbers) : type === 'number',
   )
   return measured.map(({ type, width, numbers, total }, index) => {
     const letters = columnLetter(index)
@@ -42,20 +42,15 @@ export function columnLetter(index: number): string {
   return index < 26 ? last : columnLetter(Math.floor(index / 26) - 1) + last
 }
 
-/** As in 12.5, 1e-7 and 19%. */
-const TYPED_FRACTION = /\.\d|e-|%/
-
-/** Of a quotient, a mean, or a cell of another sheet. */
-const LIKELY_FRACTION = /[/!]|AVERAGE|MEDIAN/i
+/** Typed, as in 12.5, 1e-7 and 19%, or to be expected of a quotient, a mean, or a cell of another sheet. */
+const FRACTION = /\.\d|\de-|%|[/!]|AVERAGE|MEDIAN/i
 
 /** What formulas yield, or somebody will fill in, is not known here, and without decimals 391.51 would read 392. */
 function columnNumFmt(type: ColumnType, numbers: string, readsFractions: boolean): NumberFormat {
   // A boolean column may also count: its total is a number.
   if (type === 'text' || type === 'boolean') return 'general'
   if (type !== 'number') return type
-  const mayHaveFraction =
-    !numbers || readsFractions || TYPED_FRACTION.test(numbers) || LIKELY_FRACTION.test(numbers)
-  return mayHaveFraction ? 'decimal' : 'integer'
+  return !numbers || readsFractions || FRACTION.test(numbers) ? 'decimal' : 'integer'
 }
 
 /** The sum of a column of whole numbers is whole, whatever the rest of the sheet holds. */

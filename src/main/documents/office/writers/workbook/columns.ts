@@ -24,8 +24,8 @@ export function layOutColumns({ columns, rows, totals }: SheetSpec): Column[] {
     const width = Math.min(MAX_COLUMN_WIDTH, Math.max(MIN_COLUMN_WIDTH, wanted))
     return { type, width, numbers: numbersIn(body), total: numbersIn([total]) }
   })
-  const hasFractions = measured.some(({ type, numbers }) =>
-    numbers ? FRACTION.test(numbers) : type === 'number',
+  const hasFractions = measured.some(({ type, numbers, total }) =>
+    numbers ? FRACTION.test(numbers + total) : type === 'number',
   )
   return measured.map(({ type, width, numbers, total }, index) => {
     const letters = columnLetter(index)
@@ -70,8 +70,9 @@ function displayLength(cell: SpreadsheetCell, type: ColumnType): number {
   if (cell === null) return 0
   if (typeof cell === 'boolean') return 'FALSE'.length
   if (typeof cell === 'number') return numberLength(cell, type)
-  // What a formula yields is not known here.
-  return typeof cell === 'string' ? textWidth(cell) : 12
+  if (typeof cell === 'string') return textWidth(cell)
+  // What a formula yields is not known here. It may show decimals.
+  return type === 'number' ? 15 : 12
 }
 
 function numberLength(value: number, type: ColumnType): number {

@@ -234,9 +234,10 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
   test.runIf(process.execPath.startsWith('/usr/'))('packages can be installed', async () => {
     const project = mkdtempSync(join(base, 'packages-'))
     const command = `mkdir package; echo '{"name":"dep","version":"1.0.0"}' > package/package.json
-      tar cf dep.tgz package; npm install --silent ./dep.tgz; ls node_modules`
+      tar cf dep.tgz package; npm install --silent ./dep.tgz; ls node_modules
+      npm install --silent beyond-the-network || echo none`
     const result = await run(command, { cwd: project, writableRoots: [project], timeoutMs: 60_000 })
-    expect(result).toMatchObject({ stdoutTail: 'dep\n', stderrTail: '' })
+    expect(result).toMatchObject({ stdoutTail: 'dep\nnone\n', stderrTail: '' })
   })
 
   test.each([0, 100])(

@@ -10,9 +10,10 @@ const FORBIDDEN_ENV_PATTERN = /KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|SENTRY|POSTH
 
 /** A confined program's whole environment. Of our own variables only those listed above are passed on. */
 export function environmentOf(
-  { program, readOnly, cwd, writableRoots, homeDir, tmpDir, developerFolder }: ProfileInput,
+  policy: ProfileInput,
   own: NodeJS.ProcessEnv = process.env,
 ): Record<string, string> {
+  const { program, readOnly, cwd, writableRoots, homeDir, tmpDir, developerFolder } = policy
   const environment: Record<string, string> = {
     PATH: CURATED_PATH,
     SHELL: '/bin/sh',
@@ -22,6 +23,8 @@ export function environmentOf(
   }
   // The profile hides this file, and git stops at one that it sees but may not read.
   if (process.platform === 'darwin') environment.GIT_CONFIG_NOSYSTEM = '1'
+  // Else npm goes on trying for more than a minute.
+  if (!policy.allowUnrestrictedNetwork) environment.npm_config_fetch_retries = '0'
   // Git fetches what a partial clone lacks, even while it only reads, by a program that the repository names. Our own
   // git may write to the person's repository, where that program could leave a hook.
   if (readOnly || program === 'git') {

@@ -152,9 +152,10 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     }
     writeFileSync(join(workspace, 'plain'), 'hidden')
     symlinkSync('plain', join(workspace, 'linked.key'))
-    const found = await run('cat */.env plain')
+    symlinkSync('.env', join(workspace, '.env.example'))
+    const found = await run('cat */.env plain .env.example')
     expect(found.stdoutTail).toBe('')
-    expect(found.stderrTail.match(/Permission denied/g)).toHaveLength(3)
+    expect(found.stderrTail.match(/Permission denied/g)).toHaveLength(4)
   })
 
   test('our own git sees the credentials that a checkout holds, and none in a git folder', async () => {

@@ -2,12 +2,21 @@ import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { BRAND } from '../../shared/brand.ts'
 
+/** Settings of a project's programs, passwords among them. */
+export const ENV_FILE_REGEX = '^.*/[.]env($|[.].*$)'
+
+/**
+ * Templates of those, which hold names without values. Sandboxed commands may use them: a project's git would stop
+ * half-way at one that it cannot replace.
+ */
+export const ENV_TEMPLATE_REGEX = '^.*/[.]env[.](example|sample|template|dist)$'
+
 /**
  * Names of files that hold credentials, wherever they lie. These sources also go into the sandbox profile unchanged,
  * so they must use only syntax that both JavaScript and the profile language understand.
  */
 export const CREDENTIAL_FILE_REGEXES: readonly string[] = [
-  '^.*/[.]env($|[.].*$)',
+  ENV_FILE_REGEX,
   '^.*/[^/]*[.]pem$',
   '^.*/[^/]*[.]p12$',
   '^.*/[^/]*[.]pfx$',

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { stat } from 'node:fs/promises'
 import { contains } from '../../path-guard/path-guard.ts'
-import { CREDENTIAL_FILE_REGEXES } from '../../path-guard/protected-paths.ts'
+import { CREDENTIAL_FILE_REGEXES, ENV_TEMPLATE_REGEX } from '../../path-guard/protected-paths.ts'
 import { PUBLIC_CERTIFICATES_OF_PACKAGES } from '../public-certificates.ts'
 import { fromBytePath, realPath } from './byte-paths.ts'
 
@@ -45,7 +45,8 @@ export async function findCredentials(
   const tests = [
     ...['-type', 'd', '(', '!', '-readable', '-o', '!', '-executable', ')', ...print, '-prune'],
     ...['-o', '-type', 's', ...print],
-    ...['-o', '!', '-type', 'd', '-regex', names, '!', '-regex', PUBLIC_CERTIFICATES_OF_PACKAGES],
+    ...['-o', '!', '-type', 'd', '-regex', names],
+    ...['!', '-regex', PUBLIC_CERTIFICATES_OF_PACKAGES, '!', '-regex', ENV_TEMPLATE_REGEX],
     ...more,
     ...print,
   ]

@@ -58,6 +58,12 @@ afterAll(() => {
   rmSync(base, { recursive: true, force: true })
 })
 
+/** With a `.env` that git keeps and one that it does not. The other branch has changed the template. */
+const WEB_PROJECT = `git init -qb main; git config user.name a; git config user.email a
+  echo keys > .gitignore; echo A= > .env.example; echo A=hidden | tee .env > .env.local; touch -d @1 .env
+  git add .env .env.example .gitignore; git commit -qm a; git branch feature
+  echo B= >> .env.example; git commit -qam b; git checkout -q feature`
+
 const reachOf = (folder: string) => ({
   cwd: folder,
   writableRoots: [folder],
@@ -204,6 +210,20 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
       stdoutTail: '',
       stderrTail: 'cat: .npmrc: Permission denied\n',
     })
+  })
+
+  test.each([0, 100])('a web project can be worked on, also beside %i credentials', async credentials => {
+    const project = mkdtempSync(join(base, 'project-'))
+    mkdirSync(join(project, 'keys'))
+    for (let key = 0; key < credentials; key++) writeFileSync(join(project, `keys/${key}.pem`), '')
+    execFileSync('/bin/sh', ['-ec', WEB_PROJECT], { cwd: project })
+    const command = `[ -f .env.local ] || echo passed over; cat .env.local; echo x > .env.local
+      [ .env.local -ef /dev/null ] && echo changes with all that is written there
+      echo new > a; git add -A; git commit -qm b; git rebase -q main; cat .env.example; git ls-files`
+    const { stdoutTail, stderrTail } = await run(command, { cwd: project, writableRoots: [project] })
+    expect(stdoutTail).toBe('passed over\nA=\nB=\n.env\n.env.example\n.gitignore\na\n')
+    expect(stderrTail.match(/Permission denied/g)).toHaveLength(2)
+    expect(readFileSync(join(project, '.env.local'), 'utf8')).toBe('A=hidden\n')
   })
 
   test("git knows the person's name and what they ignore, and nothing else of their settings", async () => {

@@ -1,7 +1,9 @@
 import { mkdir, open, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { contains } from '../../path-guard/path-guard.ts'
+import { ENV_FILE_REGEX } from '../../path-guard/protected-paths.ts'
 import { toBytePath } from './byte-paths.ts'
+import { envFilesInGit } from './git-index.ts'
 import type { Hidden } from './hidden-files.ts'
 
 export const BWRAP = '/usr/bin/bwrap'
@@ -25,7 +27,7 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
   const files = new Map(hidden.filter(({ isFolder }) => !isFolder).map(file => [file.path, file]))
   const folders = hidden.filter(({ isFolder }) => isFolder).map(({ path }) => path)
   // Files first: a folder that holds some of them may be masked as well.
-  const masks = [
+  const masks: Mask[] = [
     ...(await coverFiles([...files.values()], covers)),
     ...outermost(folders).map(path => ({ path })),
   ]
@@ -42,7 +44,8 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
   await writeFile(table, masks.map(asTableLine).join(''), 'latin1')
   const own = ['--uid', `${process.getuid?.()}`, '--gid', `${process.getgid?.()}`]
   return {
-    options: [...sealed, ...AS_ROOT],
+    // Bound again, the device cannot be opened, and so neither can what the table covers with it.
+    options: [...sealed, '--ro-bind', DEVICE, DEVICE, ...AS_ROOT],
     starting: command => [
       ...['/bin/sh', '-c', '/bin/mount --all --no-canonicalize --fstab "$0" && exec "$@"', table],
       ...[BWRAP, '--unshare-user', ...own, '--die-with-parent', '--cap-drop', 'ALL'],
@@ -67,11 +70,16 @@ const SEALED = ['--disable-userns', '--remount-ro', '/proc']
 /**
  * Makes a file that nobody can open for each one that is to be covered. Size and time are the same, by which git sees
  * that a file has not changed: otherwise it would want to read it, and fail in every project that has such a file.
+ *
+ * A `.env` file that git does not keep is covered by a device instead. Vite and its like pass over that, and end at a
+ * file that they cannot read.
  */
 async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mask[]> {
   const masks: Mask[] = []
+  const isInGit = envFilesInGit()
   for (let at = 0; at < files.length; at += FILES_AT_ONCE) {
     const made = files.slice(at, at + FILES_AT_ONCE).map(async ({ path, size, modifiedAt }, index) => {
+      if (ENV_FILE.test(path) && !isInGit(path)) return { path, source: DEVICE }
       const source = join(folder, `${at + index}`)
       const file = await open(source, 'wx', 0)
       try {
@@ -90,6 +98,14 @@ async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mas
 }
 
 const FILES_AT_ONCE = 64
+
+const ENV_FILE = new RegExp(ENV_FILE_REGEX, 's')
+
+/**
+ * Not /dev/null: a server that watches the covered file would hear of all that any program writes there, and Vite's
+ * restarts each time.
+ */
+const DEVICE = '/dev/full'
 
 const asOptions = ({ path, source }: Mask): string[] =>
   source ? ['--ro-bind', source, path] : ['--perms', '0000', '--tmpfs', path, '--remount-ro', path]

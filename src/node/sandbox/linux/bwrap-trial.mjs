@@ -33,7 +33,7 @@ function remedyFor(complaint, isRestricted) {
 }
 
 /** As Ubuntu does from 24.04 on. */
-function appArmorRestricts() {
+export function appArmorRestricts() {
   try {
     return readFileSync('/proc/sys/kernel/apparmor_restrict_unprivileged_userns', 'utf8').trim() === '1'
   } catch {

@@ -2,6 +2,7 @@ import { mkdir, open, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { contains } from '../../path-guard/path-guard.ts'
 import { ENV_FILE_REGEX } from '../../path-guard/protected-paths.ts'
+import { appArmorRestricts } from './bwrap-trial.mjs'
 import { toBytePath } from './byte-paths.ts'
 import { envFilesInGit } from './git-index.ts'
 import type { Hidden } from './hidden-files.ts'
@@ -21,7 +22,11 @@ interface Mask {
   source?: string
 }
 
-export async function maskingOf(hidden: readonly Hidden[], scratch: string): Promise<Masking> {
+export async function maskingOf(
+  hidden: readonly Hidden[],
+  scratch: string,
+  isRestricted = appArmorRestricts(),
+): Promise<Masking> {
   const covers = join(scratch, 'covers')
   await mkdir(covers)
   const files = new Map(hidden.filter(({ isFolder }) => !isFolder).map(file => [file.path, file]))
@@ -34,7 +39,7 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
   // The cover files lie in the writable scratch folder. Mounted read-only, they cannot be given other permissions or
   // content, which would show under the names that they cover.
   const sealed = ['--ro-bind', toBytePath(covers), toBytePath(covers)]
-  if (masks.length <= MAX_BWRAP_MASKS) {
+  if (masks.length <= (isRestricted ? MAX_RESTRICTED_MASKS : MAX_BWRAP_MASKS)) {
     return {
       options: [...SEALED, ...sealed, ...masks.flatMap(asOptions)],
       starting: command => command,
@@ -62,6 +67,10 @@ export async function maskingOf(hidden: readonly Hidden[], scratch: string): Pro
  * inside the first drops those rights again before the command starts.
  */
 const MAX_BWRAP_MASKS = 60
+
+/** Where AppArmor restricts user namespaces, only bwrap itself may mount. So many take 2 s. */
+const MAX_RESTRICTED_MASKS = 1000
+
 const AS_ROOT = ['--uid', '0', '--gid', '0', '--cap-add', 'CAP_SYS_ADMIN', '--cap-add', 'CAP_SETFCAP']
 
 /** No nested user namespaces, and a read-only /proc: otherwise root could write the machine's settings in /proc/sys. */

@@ -21,6 +21,7 @@ const XCODE = '/Applications/Xcode.app/Contents/Developer'
 const COMMAND_LINE_TOOLS = '/Library/Developer/CommandLineTools'
 
 const NO_FOLDER = ' (require-not (vnode-type DIRECTORY)))'
+const EXCEPTION = / \(require-not \(regex #(".*?")\)\)/
 
 /**
  * Decides as macOS does. A rule that names the very operation holds against any that has a wildcard, and of rules that
@@ -33,7 +34,9 @@ function verdict(profile: string, operation: string, place = ''): string {
     const [, verb, rest = ''] = /^\((allow|deny) (.*)\)$/.exec(line) ?? []
     if (verb === undefined) continue
     if (rest.endsWith('(remote ip)') || (rest.endsWith(NO_FOLDER) && path !== place)) continue
-    const rule = rest.replace('(require-all ', '').replace(NO_FOLDER, '')
+    const [, exception] = EXCEPTION.exec(rest) ?? []
+    if (exception && new RegExp(JSON.parse(exception), 's').test(path)) continue
+    const rule = rest.replace('(require-all ', '').replace(NO_FOLDER, '').replace(EXCEPTION, '')
     const [, operations = rule, kind, quoted = '""'] = /^(.*?) \((\w+) #?(".*")\)$/.exec(rule) ?? []
     const closeness = Math.max(...operations.split(' ').map(name => closenessOf(name, operation)))
     const target = JSON.parse(quoted) as string
@@ -65,7 +68,12 @@ test.each([
   ['deny', 'file-read-data', '/Users/p/elsewhere'],
   ['deny', 'file-read-data', '/Users/p/.ssh/config'],
   ['deny', 'file-read-data', '/Users/p/work/.env.local'],
-  ['allow', 'file-read-metadata', '/Users/p/work/.env.local'],
+  // Vite passes over what it cannot see, and ends at what it cannot read.
+  ['deny', 'file-read-metadata', '/Users/p/work/.env.local'],
+  ['allow', 'file-read-metadata', '/Users/p/work/server.pem'],
+  ['allow', 'file-read-data', '/Users/p/work/.env.example'],
+  ['allow', 'file-write-data', '/Users/p/work/.env.example'],
+  ['deny', 'file-write-data', '/Users/p/elsewhere/.env.example'],
   ['allow', 'file-read-data', '/Users/p/work/src/credentials/'],
   ['deny', 'file-write-unlink', '/Users/p/work/src/credentials'],
   ['deny', 'file-read-data', '/Users/p/work/ud/app.sqlite'],

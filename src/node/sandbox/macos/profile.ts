@@ -1,6 +1,11 @@
 import { join } from 'node:path'
 import { contains } from '../../path-guard/path-guard.ts'
-import { CREDENTIAL_FILE_REGEXES, dedupe } from '../../path-guard/protected-paths.ts'
+import {
+  CREDENTIAL_FILE_REGEXES,
+  dedupe,
+  ENV_FILE_REGEX,
+  ENV_TEMPLATE_REGEX,
+} from '../../path-guard/protected-paths.ts'
 import { deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 import { PUBLIC_CERTIFICATES_OF_PACKAGES } from '../public-certificates.ts'
 import { readableWith } from './developer-tools.ts'
@@ -158,7 +163,7 @@ export function compileSbpl(input: ProfileInput): string {
     ...denied.map(path => `(allow file-read-metadata (literal ${lit(path)}))`),
     ...input.writeDenylist.map(path => `(deny file-write* (subpath ${lit(path)}))`),
     ...foldersToPin(workspace, closed).map(path => `(deny file-write-unlink (literal ${lit(path)}))`),
-    ...(input.program === 'git' ? [] : CREDENTIAL_FILE_REGEXES).map(closeFiles),
+    ...(input.program === 'git' ? [] : CLOSED_FILES),
     ...deniedPrograms(input).map(path => `(deny process-exec* (literal ${lit(path)}))`),
 
     '(allow file-read-data (literal "/private/etc/ssl/cert.pem"))',
@@ -176,12 +181,21 @@ const lit = (text: string): string => `"${text.replaceAll(/["\\]/g, '\\$&')}"`
 const readFile = (path: string): string => `(allow file-read* (literal ${lit(path)}))`
 const readFolder = (path: string): string => `(allow file-read* (subpath ${lit(path)}))`
 
+const NO_TEMPLATE = `(require-not (regex #${lit(ENV_TEMPLATE_REGEX)}))`
+const filesNamed = (regex: string): string =>
+  `(require-all (regex #${lit(regex)}) ${NO_TEMPLATE} (require-not (vnode-type DIRECTORY)))`
+
 /**
  * Closes only what such files hold. Git would call one that it cannot find deleted, and Node.js, which looks at each
  * folder on its way to a module, would load none below a folder named "credentials".
+ *
+ * A `.env` file alone cannot even be seen: Vite and its like pass over one that they do not find, and end at one that
+ * they cannot read.
  */
-const closeFiles = (regex: string): string =>
-  `(deny file-read-data file-write* (require-all (regex #${lit(regex)}) (require-not (vnode-type DIRECTORY))))`
+const CLOSED_FILES = [
+  ...CREDENTIAL_FILE_REGEXES.map(regex => `(deny file-read-data file-write* ${filesNamed(regex)})`),
+  `(deny file-read-metadata ${filesNamed(ENV_FILE_REGEX)})`,
+]
 
 const lookUp = (service: string): string => `(allow mach-lookup (global-name ${lit(service)}))`
 

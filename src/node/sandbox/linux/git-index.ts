@@ -2,34 +2,43 @@ import { closeSync, fstatSync, lstatSync, openSync, readSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { SAFE_READ_FLAGS } from '../../path-guard/path-guard.ts'
 
-/** Of all indexes that are read for one command: a hostile folder can hold a hundred. */
+/**
+ * What is read for one command, while the whole daemon waits: a hostile folder can hold hundreds of indexes, or thousands
+ * of folders one inside the other.
+ */
 const MAX_BYTES = 64 * 1024 * 1024
+const MAX_FOLDERS = 2000
+
+type IsInGit = (path: string) => boolean
 
 /**
  * Tells whether git may keep a `.env` file, by the nearest index. Git itself is not asked, since it runs programs that
  * a repository's settings name. Where that index does not tell, the answer is yes.
  */
-export function envFilesInGit(): (path: string) => boolean {
-  const indexes = new Map<string, ReadonlySet<string> | 'unclear' | undefined>()
+export function envFilesInGit(): IsInGit {
+  const nearest = new Map<string, IsInGit>()
   let bytesLeft = MAX_BYTES
-  const lookIn = (folder: string) => {
+  let foldersLeft = MAX_FOLDERS
+  const indexIn = (folder: string): IsInGit | undefined => {
     try {
       const index = readIndex(folder, bytesLeft)
       bytesLeft -= index.length
-      return envFilesOf(index)
+      const names = envFilesOf(index)
+      return path => names.has(relative(folder, path))
     } catch (error) {
       // Where there is none, the next folder above may have one.
-      return (error as NodeJS.ErrnoException).code === 'ENOENT' ? undefined : 'unclear'
+      return (error as NodeJS.ErrnoException).code === 'ENOENT' ? undefined : () => true
     }
   }
-  return path => {
-    for (let folder = dirname(path); ; folder = dirname(folder)) {
-      if (!indexes.has(folder)) indexes.set(folder, lookIn(folder))
-      const names = indexes.get(folder)
-      if (names) return names === 'unclear' || names.has(relative(folder, path))
-      if (folder === dirname(folder)) return false
-    }
+  const nearestTo = (folder: string): IsInGit => {
+    const known = nearest.get(folder)
+    if (known) return known
+    if (--foldersLeft < 0) return () => true
+    const isInGit = indexIn(folder) ?? (folder === '/' ? () => false : nearestTo(dirname(folder)))
+    nearest.set(folder, isInGit)
+    return isInGit
   }
+  return path => nearestTo(dirname(path))(path)
 }
 
 function readIndex(folder: string, maxBytes: number): Buffer {

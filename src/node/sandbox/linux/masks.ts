@@ -49,7 +49,7 @@ export async function maskingOf(
   await writeFile(table, masks.map(asTableLine).join(''), 'latin1')
   const own = ['--uid', `${process.getuid?.()}`, '--gid', `${process.getgid?.()}`]
   return {
-    // Bound again, the device cannot be opened, and so neither can what the table covers with it.
+    // A bind mount lets no device be opened, and what the table binds from it inherits that.
     options: [...sealed, '--ro-bind', DEVICE, DEVICE, ...AS_ROOT],
     starting: command => [
       ...['/bin/sh', '-c', '/bin/mount --all --no-canonicalize --fstab "$0" && exec "$@"', table],

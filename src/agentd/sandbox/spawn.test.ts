@@ -60,7 +60,8 @@ afterAll(() => {
 
 /** With a `.env` that git keeps and one that it does not. The other branch has changed the template. */
 const WEB_PROJECT = `git init -qb main; git config user.name a; git config user.email a
-  echo keys > .gitignore; echo A= > .env.example; echo A=hidden | tee .env > .env.local; touch -d @1 .env
+  printf 'keys\\n.env.local\\n' > .gitignore
+  echo A= > .env.example; echo A=hidden | tee .env > .env.local; touch -d @1 .env
   git add .env .env.example .gitignore; git commit -qm a; git branch feature
   echo B= >> .env.example; git commit -qam b; git checkout -q feature`
 

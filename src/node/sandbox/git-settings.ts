@@ -27,14 +27,11 @@ export async function copyGitSettings(policy: ProfileInput): Promise<string> {
   const copied = [...personal].filter(
     ([key]) => key.startsWith('user.') || (policy.program === 'git' && key.startsWith('filter.')),
   )
-  const settings = [...copied, ['core.excludesfile', ignoreList] as const, ADD_THE_REST].map(asLines)
+  const settings = [...copied, ['core.excludesfile', ignoreList] as const].map(asLines)
   const ignored = await readIgnoreList(personal.get('core.excludesfile') ?? '~/.config/git/ignore', policy)
   await Promise.all([writeFile(file, settings.join('')), writeFile(ignoreList, ignored)])
   return file
 }
-
-/** Else `git add -A` adds nothing at all where one file is closed to it. It still fails, and names that file. */
-const ADD_THE_REST = ['add.ignoreerrors', 'true'] as const
 
 /** A key is "section.name" or "section.subsection.name", and a subsection may itself hold dots. */
 function asLines([key, value]: readonly [string, string]): string {

@@ -253,6 +253,44 @@ test('where a list is drawn anew, no other entry takes the place of the approved
   expect(await read()).toContain('Deleted')
 })
 
+test('a clock beside an element may tick on between the card and the click, and a name may not change', async () => {
+  const pages: Record<string, string> = {
+    '/code': '<p><input placeholder=Phone></p><p><input placeholder=Code><i></i></p>',
+    '/pay': '<p><i></i><button>Pay now</button></p>',
+    '/slides': ['Sofa', 'Lamp', 'Sofa', 'Lamp']
+      .map(name => `<p><b>${name}</b><i></i><button>Buy now</button></p>`)
+      .join(''),
+  }
+  const { agent, open, refs, views } = await startBrowser(pages)
+  const write = (text: string) =>
+    inPage(
+      views.all[0]?.page as Page,
+      `for (const place of document.querySelectorAll('i')) place.textContent = '${text}'`,
+    )
+  const cases: [path: string, name: string, before: string, after: string, isTaken: boolean][] = [
+    ['/code', 'Code', '重新获取(59s)', '重新获取(52s)', true],
+    ['/code', 'Code', 'Enter the code', '', true],
+    ['/pay', 'Pay now', '剩余时间：09:58', '剩余时间：09:51', true],
+    ['/pay', 'Pay now', 'Rest\u00adzeit:09:58', 'Rest\u00adzeit:09:51', true],
+    ['/pay', 'Pay now', '9m58s', '9m51s', true],
+    ['/slides', 'Buy now', '9:58', '9:51', true],
+    ['/pay', 'Pay now', '1003 EUR', '1004 EUR', false],
+    ['/pay', 'Pay now', '请求书2031', '请求书2032', false],
+    ['/pay', 'Pay now', '报告2.pdf', '报告3.pdf', false],
+  ]
+  for (const [path, name, before, after, isTaken] of cases) {
+    await open(path)
+    await write(before)
+    const target = (await refs())(name)
+    await write(after)
+    const outcome = await agent({ kind: 'click', target }).then(
+      () => 'taken',
+      error => error.code,
+    )
+    expect([before, outcome]).toEqual([before, isTaken ? 'taken' : 'STALE_ELEMENT'])
+  }
+})
+
 test('what takes its hint away or counts down while it is used remains what was approved', async () => {
   const { agent, open, read, refs } = await startBrowser({
     '/': `<form onsubmit="out.append('found ' + city.value); return false">

@@ -14,7 +14,13 @@ const LIST_ENTRY =
 const MAX_COMPARED_CHARS = 2000
 
 /** Such as "1003", "#40071" and "report-2.pdf", and not what counts something, as "9m58s" and "1003.50" do. */
-const NAME_WITH_NUMBER = /^\D*\p{L}.*\d|^[^/]*\d{4}(?!\d*[.,]\d)/u
+const NAME_WITH_NUMBER = /^\D*\p{LC}[-_.#]?\d|\d\S*\.\p{L}{2}|^[^/]*\d{4}(?!\d*[.,]\d)/u
+
+/** A number begins a word of its own, also in "剩余9m58s", unless it is part of a name. */
+const wordsOf = (text: string): string[] =>
+  clean(text, text.length)
+    .split(' ')
+    .flatMap(word => (NAME_WITH_NUMBER.test(word) ? word : word.split(/(?=\d)(?<=^\D*\p{L}\D*)/u)))
 
 /** What stands on it. */
 export const readingOf = (element: Element): string =>
@@ -22,7 +28,7 @@ export const readingOf = (element: Element): string =>
     element.localName,
     captionOf(element),
     (element.textContent ?? '').slice(0, MAX_ATTRIBUTE_CHARS),
-    ...['type', 'role', 'aria-label', 'title'].map(name => element.getAttribute(name)),
+    ...['type', 'role', 'aria-label', 'title', 'placeholder'].map(name => element.getAttribute(name)),
   ].join()
 
 /** The texts in a part of the page, without those of the element that it is about, and what was typed. */
@@ -53,7 +59,6 @@ function textsIn(
 }
 
 interface Entry {
-  part: Element
   texts: string[]
   /** What tells it from the others. */
   subject: string
@@ -74,17 +79,14 @@ function partsAround(alike: Element[]) {
  */
 function entriesOf(alike: Element[], isDecisive = isAskedEachTime): Map<Element, Entry> {
   const { parts, ownPartOf } = partsAround(alike)
-  const own = alike.map(element => {
-    const part = ownPartOf(element)
-    return { element, part, texts: textsIn(part, element) }
-  })
+  const own = alike.map(element => ({ element, texts: textsIn(ownPartOf(element), element) }))
   const counts = new Map<string, number>()
   for (const text of own.flatMap(({ texts }) => [...new Set(texts)]))
     counts.set(text, (counts.get(text) ?? 0) + 1)
   return new Map(
-    own.map(({ element, part, texts }) => {
+    own.map(({ element, texts }) => {
       const telling = texts.filter(text => counts.get(text) !== alike.length)
-      const entry = { part, texts, subject: asSubject(telling) }
+      const entry = { texts, subject: asSubject(telling) }
       return [element, telling.length > 0 ? entry : entryAround(element, parts, isDecisive(element))]
     }),
   )
@@ -103,7 +105,7 @@ function entryAround(element: Element, parts: Set<Element>, isDecisive: boolean)
   const part =
     around.find(part => matches(part, LIST_ENTRY)) ?? (isDecisive ? around.find(hasWords) : undefined)
   const texts = part ? textsOf(part) : []
-  return { part: part ?? element, texts, subject: asSubject(texts) }
+  return { texts, subject: asSubject(texts) }
 }
 
 const isAskedEachTime = (element: Element) => consequentialUses(element).includes('click')
@@ -136,10 +138,12 @@ export function isStillFor(subject: string, element: Element, alike: Element[]):
   if (subject === '') return true
   // The last word of a long one is cut short.
   const end = subject.length < MAX_ATTRIBUTE_CHARS ? undefined : -1
-  const words = [...new Set(subject.split(' ').slice(0, end))]
+  const words = [...new Set(subject.split(' ').slice(0, end).flatMap(wordsOf))]
   const withLetters = words.filter(word => /\p{L}/u.test(word))
+  // Half of them, or all but those that count something, as "59s" does.
+  const enough = Math.min(withLetters.length, 2 * withLetters.filter(word => /^\D/.test(word)).length)
   const fitOf = (texts: string[]) => {
-    const present = new Set(texts.join(' ').split(/\s+/))
+    const present = new Set(wordsOf(texts.join(' ')))
     if (words.some(word => NAME_WITH_NUMBER.test(word) && !present.has(word))) return -1
     return [...words, ...withLetters].filter(word => present.has(word)).length
   }
@@ -150,6 +154,6 @@ export function isStillFor(subject: string, element: Element, alike: Element[]):
   const entries = entriesOf(alike, () => true)
   const entry = entries.get(element)
   const fit = fitOf(entry?.texts ?? [])
-  const others = [...entries.values()].filter(({ part }) => part !== entry?.part)
-  return fit === allWords || (fit >= withLetters.length && others.every(other => fitOf(other.texts) < fit))
+  const others = [...entries.values()].filter(({ subject }) => subject !== entry?.subject)
+  return fit === allWords || (fit >= enough && others.every(other => fitOf(other.texts) < fit))
 }

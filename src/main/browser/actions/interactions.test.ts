@@ -215,6 +215,11 @@ test('where a list is drawn anew, no other entry takes the place of the approved
     '/long': ['Ann</b>Paid', 'Bob</b>Paid', 'Ann</b>Paid', 'Bob</b>Paid', 'Eve</b>Open']
       .map(entry => `<div><b>${entry}<button onclick="this.append('d')">Delete</button></div>`)
       .join(''),
+    '/chats': ['Ann', 'Bob']
+      .map(
+        name => `<div><b>${name}</b><textarea aria-label=Message placeholder="To ${name}"></textarea></div>`,
+      )
+      .join(''),
   })
   const run = (script: string) => inPage(views.all[0]?.page as Page, script)
   const cases: [before: string, after: string, isTaken: boolean][] = [
@@ -251,6 +256,9 @@ test('where a list is drawn anew, no other entry takes the place of the approved
   const { elements } = await agent({ kind: 'snapshot', maxElements: 2 })
   await agent({ kind: 'click', target: { ref: elements[0]?.ref ?? '' } })
   expect(await read()).toContain('Deleted')
+  await open('/chats')
+  await agent({ kind: 'type', value: 'Hi', target: (await refs())('Message') })
+  expect(authorize.mock.lastCall?.[0].targetSummary).toContain(' — Ann')
 })
 
 test('a clock beside an element may tick on between the card and the click, and a name may not change', async () => {

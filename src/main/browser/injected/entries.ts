@@ -14,7 +14,7 @@ const LIST_ENTRY =
 const MAX_COMPARED_CHARS = 2000
 
 /** Such as "1003", "#40071" and "report-2.pdf", and not what counts something, as "9m58s" and "1003.50" do. */
-const NAME_WITH_NUMBER = /^\D*\p{LC}[-_.#]?\d|\d\S*\.\p{L}{2}|^[^/]*\d{4}(?!\d*[.,]\d)/u
+const NAME_WITH_NUMBER = /^\D*\p{LC}[-/_.#]?\d|\d\S*\.\p{L}{2}|^[^/]*\d{4}(?!\d*[.,]\d)/u
 
 /** A number begins a word of its own, also in "剩余9m58s", unless it is part of a name. */
 const wordsOf = (text: string): string[] =>
@@ -26,9 +26,9 @@ const wordsOf = (text: string): string[] =>
 export const readingOf = (element: Element): string =>
   [
     element.localName,
-    captionOf(element),
+    captionOf(element) || element.ariaLabel || element.getAttribute('placeholder'),
     (element.textContent ?? '').slice(0, MAX_ATTRIBUTE_CHARS),
-    ...['type', 'role', 'aria-label', 'title', 'placeholder'].map(name => element.getAttribute(name)),
+    ...['type', 'role', 'title'].map(name => element.getAttribute(name)),
   ].join()
 
 /** The texts in a part of the page, without those of the element that it is about, and what was typed. */
@@ -45,7 +45,7 @@ function textsIn(
       if (length++ >= size) return
       const text = node instanceof Text ? node.data.trim() : node instanceof HTMLImageElement && node.alt
       if (text) {
-        texts.push(text)
+        texts.push(text.slice(0, MAX_COMPARED_CHARS))
         length += text.length
       } else if (node instanceof Element && node !== element && !matches(node, TYPED) && !isLeftOut(node)) {
         const { display, visibility } = getComputedStyle(node)
@@ -140,8 +140,6 @@ export function isStillFor(subject: string, element: Element, alike: Element[]):
   const end = subject.length < MAX_ATTRIBUTE_CHARS ? undefined : -1
   const words = [...new Set(subject.split(' ').slice(0, end).flatMap(wordsOf))]
   const withLetters = words.filter(word => /\p{L}/u.test(word))
-  // Half of them, or all but those that count something, as "59s" does.
-  const enough = Math.min(withLetters.length, 2 * withLetters.filter(word => /^\D/.test(word)).length)
   const fitOf = (texts: string[]) => {
     const present = new Set(wordsOf(texts.join(' ')))
     if (words.some(word => NAME_WITH_NUMBER.test(word) && !present.has(word))) return -1
@@ -155,5 +153,7 @@ export function isStillFor(subject: string, element: Element, alike: Element[]):
   const entry = entries.get(element)
   const fit = fitOf(entry?.texts ?? [])
   const others = [...entries.values()].filter(({ subject }) => subject !== entry?.subject)
+  // An element that stands alone beside a mere "59s" may lose it.
+  const enough = others.length > 0 || words.some(word => /^\D*\p{L}/u.test(word)) ? withLetters.length : 0
   return fit === allWords || (fit >= enough && others.every(other => fitOf(other.texts) < fit))
 }

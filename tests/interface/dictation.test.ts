@@ -85,6 +85,39 @@ test('what is said is added to the text for review, or sent with it at once', as
   expect(await microphones()).toEqual(['ended', 'ended'])
 })
 
+test('what was submitted reaches its own task when the person has gone on to another', async () => {
+  const { id } = await openNewTask(orvo)
+  const [transcript1, answer, transcript2] = [pause(), pause(), pause()]
+  heard.push(
+    () => transcript1.here().then(() => 'rye'),
+    () => transcript2.here().then(() => 'and spelt'),
+  )
+  orvo.service.model([answer.here, say('Rye it is.')])
+  await messageField(page).fill('Bake')
+  await speak()
+  await button(page, 'Transcribe and send').click()
+  await openNewTask(orvo)
+  await messageField(page).fill('Brew')
+  await button(page, 'Search tasks').focus()
+  transcript1.release()
+  await answer.reached
+  expect([await userMessages(page), await fieldText()]).toEqual([[], 'Brew'])
+  await button(page, 'Search tasks').and(page.locator(':focus')).waitFor()
+
+  await goTo(page, `/conversation/${id}`)
+  answer.release()
+  await transcript(page).getByText('Rye it is.').waitFor()
+  expect([await userMessages(page), await fieldText()]).toEqual([['Bake rye'], ''])
+  await speak()
+  await button(page, 'Transcribe for review').click()
+  await goTo(page, '/')
+  await transcript(page).waitFor({ state: 'detached' })
+  await goTo(page, `/conversation/${id}`)
+  await messageField(page).fill('Only wheat')
+  transcript2.release()
+  await expect.poll(fieldText).toBe('Only wheat and spelt')
+})
+
 test('a recording that reaches five minutes ends by itself, for review', async () => {
   heard.push(() => 'rye')
   // The page's store of answers also forgets them after five minutes.

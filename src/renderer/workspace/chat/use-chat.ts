@@ -1,6 +1,6 @@
 import type { ThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { COPY } from '../../foundation/copy/index.ts'
-import { returnToMessageField } from '../../foundation/message-field.ts'
+import { messageField, returnToMessageField } from '../../foundation/message-field.ts'
 import { storageKeyFor, writeString } from '../../foundation/storage/index.ts'
 import { composedFrom, partsOf } from '../composer/composed-message.ts'
 import { readDraft } from '../composer/draft.ts'
@@ -34,8 +34,15 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
       return sent
     },
     /** For a suggestion or an instruction about selected text; the draft stays. */
-    ask: (text: string) => void sendWithAttachments(text),
-    resume: () => void (lastMessage && sender.resume(lastMessage.turnId)),
+    ask(text: string): void {
+      // What was pressed may go: a suggestion, or the toolbar over selected text.
+      messageField()?.focus()
+      void sendWithAttachments(text)
+    },
+    resume(): void {
+      messageField()?.focus()
+      if (lastMessage) void sender.resume(lastMessage.turnId)
+    },
     stop: sender.stop,
     beginEdit: edit.begin,
     cancelEdit: edit.cancel,

@@ -6,7 +6,6 @@ import type { ThreadStream } from '../../conversation/stream/use-thread-stream.t
 import { useProviderKeyStatus } from '../../foundation/account/index.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { mutatePath } from '../../foundation/link/index.ts'
-import { messageField } from '../../foundation/message-field.ts'
 
 interface OutgoingMessage {
   clientMessageId: string
@@ -59,8 +58,6 @@ export function useSend(conversationId: string, stream: ThreadStream, onBubble: 
 
   /** One at a time. Returns whether it was sent. */
   async function sendAlone(deliver: () => Promise<boolean>): Promise<boolean> {
-    // What was pressed to send may go: a suggestion, a retry or the toolbar over selected text.
-    messageField()?.focus()
     if (inFlight.current) return false
     if (!providerReady) {
       setNeedsAccount(true)

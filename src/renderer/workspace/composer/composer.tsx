@@ -57,9 +57,9 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   }, [])
 
   async function submit(): Promise<void> {
-    if (!hasMessage || excess || pending || !(await submitDraft(draftKey, onSubmit))) return
+    if (!hasMessage || excess || pending) return
     field.current?.focus()
-    dictation.dismissFailure()
+    if (await submitDraft(draftKey, onSubmit)) dictation.dismissFailure()
   }
 
   function stop(): void {

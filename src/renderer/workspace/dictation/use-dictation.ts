@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { NO_VOICE_KEY } from '../../../shared/transcription.ts'
+import { toast } from '../../foundation/kit/feedback/toaster.tsx'
 import { queryPath } from '../../foundation/link/index.ts'
 import { useStableActions } from '../use-stable-actions.ts'
 import { type Capture, microphoneError, type Recording, startCapture } from './capture.ts'
@@ -29,17 +30,19 @@ const IDLE: DictationState = { phase: 'idle' }
 
 /**
  * One dictation at a time, from the microphone to the transcript. Each has an abort signal of its own, so that what a
- * cancelled one still brings (the microphone, a transcript, a failure) never disturbs the next.
+ * cancelled one still brings (the microphone, a transcript, a failure) never disturbs the next. What was submitted
+ * reaches its task also when the person has left that.
  */
 export function useDictation({ disabled, ...options }: DictationOptions) {
   const [state, setState] = useState(IDLE)
   const [failure, setFailure] = useState<DictationFailure>()
   const current = useRef<{ abort: AbortController; sendNow: boolean }>(undefined)
+  const left = useRef(false)
   const host = useStableActions({ onTranscript: options.onTranscript, onEnd: options.onEnd })
 
   function end(): void {
     setState(IDLE)
-    host.onEnd()
+    if (!left.current) host.onEnd()
   }
 
   async function dictate(take: (signal: AbortSignal) => Promise<Recording>, sendNow = false): Promise<void> {
@@ -56,7 +59,10 @@ export function useDictation({ disabled, ...options }: DictationOptions) {
     } catch (error) {
       const kept = mayWorkLater(error) ? recording : undefined
       const retry = kept && (() => resend(kept, dictation.sendNow))
-      if (!signal.aborted) setFailure({ text: microphoneError(error), retry })
+      const text = microphoneError(error)
+      if (signal.aborted) return
+      if (!left.current) setFailure({ text, retry })
+      else toast.error(text, retry && { duration: Infinity, action: { label: 'Try again', onClick: retry } })
     } finally {
       if (!signal.aborted) end()
     }
@@ -109,12 +115,18 @@ export function useDictation({ disabled, ...options }: DictationOptions) {
     else stop({ sendNow: false })
   })
 
+  const dropUnsubmitted = useEffectEvent(() => {
+    if (state.phase !== 'transcribing') current.current?.abort.abort()
+  })
+
   useEffect(() => {
+    left.current = false
     const listener = (event: KeyboardEvent) => onKeyDown(event)
     window.addEventListener('keydown', listener, true)
     return () => {
       window.removeEventListener('keydown', listener, true)
-      current.current?.abort.abort()
+      left.current = true
+      dropUnsubmitted()
     }
   }, [])
 

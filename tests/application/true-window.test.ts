@@ -5,8 +5,10 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { askPerson } from '../../src/platform/chromium/views/page-dialogs.ts'
 import { asPerson, engineOf, openWindow, startWeb } from '../../src/platform/chromium/web.fixture.ts'
 import { startOrvo } from '../harness/orvo.ts'
+import { browserWithFlag } from '../harness/outside-world.ts'
 import { type Display, startDisplay, startWaylandDesktop } from '../harness/page/display.ts'
 import { untilReady } from '../harness/page/interface.ts'
+import { tempFolder } from '../harness/temp-folder.ts'
 
 const BOX = {
   title: '',
@@ -46,6 +48,30 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(state).toBe('minimized')
     window.show()
     await expect.poll(state).toBe('normal')
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'a window can fill a screen that is enlarged until it is smaller than the least size',
+  async () => {
+    const display = await startDisplay()
+    onTestFinished(display.end)
+    const ORVO_BROWSER = browserWithFlag(tempFolder(), '--force-device-scale-factor=5')
+    const web = startWeb({
+      env: { ...process.env, ...display.env, ORVO_BROWSER, ORVO_E2E_DEBUG_PORT: '0' },
+    })
+    const window = await openWindow(web, { '/': '<p>' })
+    window.show()
+    let settled = false
+    window.on('resized', () => {
+      settled = true
+    })
+    const person = await asPerson(web)
+    const session = await person.context().newCDPSession(person)
+    const { windowId } = await session.send('Browser.getWindowForTarget')
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } })
+    await expect.poll(() => settled).toBe(true)
+    expect((await session.send('Browser.getWindowForTarget')).bounds.windowState).toBe('maximized')
   },
 )
 

@@ -145,7 +145,8 @@ test('control goes to the person and back, and the pane opens when the agent ask
   await setWindowSize(page, 880, 600)
   await page.reload()
   await page.getByText('Widen the window to show the panel beside the chat.').waitFor()
-  await setWindowSize(page, 1200, 800)
+  // On a screen that is itself so narrow, as an enlarged one, nobody can widen it.
+  await setWindowSize(page, 900, 600, 900)
   await button(page, 'Hand back to Orvo').click()
   await button(page, 'Take over').waitFor()
   await transcript(page).getByText('Flour is on its way.').waitFor()

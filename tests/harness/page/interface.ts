@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
+import type { CDPSession, Page } from 'playwright-core'
 import type { RuntimeHealth } from '../../../src/shared/application.ts'
 import type { IpcSettings } from '../../../src/shared/settings/settings.ts'
 import { PATIENCE_MS } from '../orvo.ts'
@@ -32,8 +32,20 @@ export async function goTo(page: Page, path: string): Promise<void> {
 
 export const routeOf = (page: Page): string => new URL(page.url()).hash.slice(1) || '/'
 
-export async function setWindowSize(page: Page, width: number, height: number): Promise<void> {
-  await page.setViewportSize({ width, height })
+/** The size lasts as long as the session that set it. */
+const emulations = new WeakMap<Page, CDPSession>()
+
+/** On a large screen, or on one that is as wide as told. Playwright's own way makes it as small as the window. */
+export async function setWindowSize(
+  page: Page,
+  width: number,
+  height: number,
+  screenWidth = 1920,
+): Promise<void> {
+  const session = emulations.get(page) ?? (await page.context().newCDPSession(page))
+  emulations.set(page, session)
+  const screen = { screenWidth, screenHeight: 1080, deviceScaleFactor: 0, mobile: false }
+  await session.send('Emulation.setDeviceMetricsOverride', { width, height, ...screen })
   await untilStill(page)
 }
 

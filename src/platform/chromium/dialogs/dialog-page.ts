@@ -109,7 +109,8 @@ async function place(page: InternalPage, { width, height }: Size, fitsText: bool
         requestAnimationFrame(() => requestAnimationFrame(shown))
         setTimeout(shown, ${SHOWN_MS})
       })
-      const height = ${fitsText} ? document.body.offsetHeight + outerHeight - innerHeight : ${height}
+      const wanted = ${fitsText} ? document.body.offsetHeight + outerHeight - innerHeight : ${height}
+      const height = Math.min(wanted, screen.availHeight)
       const left = Math.round(screen.availLeft + (screen.availWidth - ${width}) / 2)
       const top = Math.round(screen.availTop + (screen.availHeight - height) / 3)
       return { width: ${width}, height, left, top }

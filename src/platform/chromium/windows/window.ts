@@ -43,6 +43,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
   visible = false
 
   readonly #options: EngineWindowOptions
+  #minimum = { width: 0, height: 0 }
   /** The attached views, by the ids of their pages. */
   readonly #mirrors = new Map<number, ViewMirror>()
   #pollTimer: NodeJS.Timeout | undefined
@@ -68,6 +69,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     const { state, bounds } = await window.#read()
     window.#state = state
     window.bounds = window.#lastPolled = bounds
+    // An enlarged screen may have no room for the minimum.
+    const { width, height } = options.minimum
+    window.#minimum = { width: Math.min(width, bounds.width), height: Math.min(height, bounds.height) }
     return window
   }
 
@@ -197,8 +201,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     this.#changeState(state)
     this.#lastPolled = bounds
     if (!settled || same(bounds, this.bounds) || state === 'minimized' || state === 'fullscreen') return
-    const { width, height } = this.#options.minimum
-    if (bounds.width < width || bounds.height < height) {
+    const { width, height } = this.#minimum
+    if (state === 'normal' && (bounds.width < width || bounds.height < height)) {
       this.#place({ width: Math.max(width, bounds.width), height: Math.max(height, bounds.height) })
       return
     }

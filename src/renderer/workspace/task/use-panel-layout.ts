@@ -11,7 +11,8 @@ export type PaneMode = 'split' | 'primary'
 
 export const TOGGLE_PANEL_CHORD = 'cmd+j'
 
-const SPLIT_MIN_WINDOW_QUERY = '(min-width: 1080px)'
+/** On a screen that is itself narrower, as enlarged ones are, the window cannot be widened. */
+const SPLIT_MIN_WINDOW_QUERY = '(min-width: 1080px), (max-device-width: 1079px)'
 
 const useSplitFits = (): boolean => useMediaQuery(SPLIT_MIN_WINDOW_QUERY)
 

@@ -135,12 +135,19 @@ const KEPT_SHORTCUTS = orvo.mac
 
 const CLEARS_HISTORY = orvo.mac ? 'BACKSPACE' : 'DELETE'
 
-/** Disables the browser's own shortcuts: open, close, print, save, find, zoom, its task manager, its history. */
+/**
+ * Of 0, + and −, above the letters and on the numeric keypad, as the engine takes them on every keyboard layout. On Linux
+ * they stay, as Control and the wheel change the zoom by accident, and it is remembered.
+ */
+const ZOOM_KEY_CODES = orvo.mac ? [] : [48, 187, 189, 96, 107, 109]
+
+/** Disables the browser's own shortcuts: open, close, print, save, find, its task manager, its history. */
 afterPage('keydown', event => {
   // On a Mac, Control with a letter moves the text cursor, and together with Command it belongs to the system.
   const command = orvo.mac ? event.metaKey && !event.ctrlKey : event.ctrlKey || event.metaKey
   const key = event.key.toUpperCase()
   if (orvo.developerTools && (key === 'F12' || (command && key === 'I'))) return
+  if (command && ZOOM_KEY_CODES.includes(event.keyCode)) return
   const isBrowserShortcut =
     /^F\d+$/.test(key) ||
     (event.shiftKey && key === (command ? CLEARS_HISTORY : 'ESCAPE')) ||

@@ -120,6 +120,23 @@ test('the interface is granted what its rule says, and nothing else', async () =
   })
 })
 
+test.runIf(process.platform === 'linux')(
+  "of the browser's own shortcuts those stay that undo an accidental zoom",
+  async () => {
+    const web = startWeb()
+    const { page } = await openWindow(web, { '/': '<p>' })
+    await page.load('app://app/')
+    const person = await asPerson(web)
+    await person.evaluate(`{
+      globalThis.left = ''
+      addEventListener('keydown', event => setTimeout(() => event.defaultPrevented || (left += event.key)))
+    }`)
+    await person.keyboard.down('Control')
+    for (const key of 'p0+1-s') await person.keyboard.press(key)
+    await eventually(async () => expect(await person.evaluate('left')).toBe('Control0+-'))
+  },
+)
+
 test('wrong sizes, a missing bridge and a second window are refused', async () => {
   const web = startWeb()
   const options = {

@@ -68,6 +68,17 @@ test('Enter allows a command on its card and, still held down in the message fie
   expect(readFileSync(join(orvo.workspace, 'log.txt'), 'utf8')).toBe('baked\n')
 })
 
+test('a screen reader is told when the agent is done, and nothing when the task is opened later', async () => {
+  const told = () => page.getByRole('main').getByRole('status').allTextContents()
+  orvo.service.model([say('It is baked.')])
+  await write(page, 'Bake it')
+  await answered('It is baked.')
+  expect(await told()).toEqual(['Orvo is done for now.'])
+  await page.reload()
+  await answered('It is baked.')
+  expect(await told()).toEqual([''])
+})
+
 test('who allows a held action that has expired is told that it did not run', async () => {
   orvo.service.model([call('shell_command', { cmd: 'touch baked' })])
   await write(page, 'Bake it')

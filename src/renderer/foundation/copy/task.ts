@@ -11,6 +11,7 @@ export const conversation = {
   composerPlaceholderNew: 'Send a message…',
   composerPlaceholderExisting: 'Send another message…',
   composerPlaceholderStreaming: `Add direction while ${BRAND.shortName} works…`,
+  ended: `${BRAND.shortName} is done for now.`,
   scrollToLatest: 'Scroll to latest message',
   panelFiles: 'Files',
   panelWork: 'Changes',

@@ -1,4 +1,5 @@
 import { ArrowDown } from 'lucide-react'
+import { useState } from 'react'
 import { isWorking } from '../../../shared/daemon/threads.ts'
 import { QueuedFollowUps } from '../../conversation/message/queued-follow-ups.tsx'
 import { SelectionActions } from '../../conversation/message/selection-actions.tsx'
@@ -21,6 +22,8 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
   const { actions } = chat
   const threadId = conversation.threadId ?? undefined
   const running = isWorking(stream.snapshot.status)
+  const [hasRun, setHasRun] = useState(running)
+  if (running && !hasRun) setHasRun(true)
 
   return (
     <AttachmentDropSurface
@@ -30,6 +33,10 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
       onError={actions.showRefusedFiles}
     >
       <Transcript {...task} actions={actions} scroll={scroll} />
+      {/* For screen readers. It stays empty when a task is opened that has ended before. */}
+      <p role="status" className="sr-only">
+        {hasRun && !running && COPY.conversation.ended}
+      </p>
       <SelectionActions disabled={running} onAsk={actions.ask} />
       <div className="@container relative mx-auto flex min-h-0 w-full max-w-3xl flex-col pb-4">
         {scroll.awayFromEnd && (

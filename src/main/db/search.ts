@@ -6,6 +6,9 @@ import { pageLimit } from './sqlite/list-query.ts'
 export type ArchiveState = 'active' | 'archived' | 'all'
 
 const MAX_QUERY_WORDS = 16
+/** Scripts without spaces between words. The index takes a phrase of theirs for one word, and finds only its beginning. */
+const UNSPACED =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
 
 /**
  * Every word must occur, and the last may be the start of a longer one. Each word is quoted, so nothing a
@@ -32,10 +35,7 @@ export function searchConversations(
   state: ArchiveState = 'active',
   limit = 20,
 ): TaskSearchHit[] {
-  const match = toMatchQuery(query)
-  const most = pageLimit(limit, 50)
-  const rows = match === undefined ? latestTasks(db, state, most) : matchingTasks(db, match, state, most)
-  return rows.map(row => ({
+  return foundTasks(db, query, state, pageLimit(limit, 50)).map(row => ({
     conversationId: reqText(row, 'id'),
     title: optText(row, 'title') ?? 'Untitled task',
     // A snippet carries no match marks (STX and ETX), not even those that a message itself holds.
@@ -43,6 +43,53 @@ export function searchConversations(
     archived: optInt(row, 'archived_at') !== null,
     lastActivityAt: reqInt(row, 'updated_at'),
   }))
+}
+
+function foundTasks(db: DbHandle, query: string, state: ArchiveState, most: number) {
+  const unspaced: string[] = []
+  const spaced = query.normalize('NFC').replace(/[\p{L}\p{M}\p{N}]+/gu, word => {
+    if (!UNSPACED.test(word)) return word
+    unspaced.push(word)
+    return ' '
+  })
+  const match = toMatchQuery(spaced)
+  if (unspaced.length > 0) return containingTasks(db, unspaced, match, state, most)
+  return match === undefined ? latestTasks(db, state, most) : matchingTasks(db, match, state, most)
+}
+
+/**
+ * Tasks with a text, the title or a message, that contains all the parts and also matches, if there is something to
+ * match. It reads every message. The parts are letters and digits, so they hold no wildcards.
+ */
+function containingTasks(
+  db: DbHandle,
+  parts: string[],
+  match: string | undefined,
+  state: ArchiveState,
+  most: number,
+) {
+  const wanted = [JSON.stringify(parts), ...(match === undefined ? [] : [match])]
+  const isWanted = (index: string, text: string) =>
+    `NOT EXISTS (SELECT 1 FROM json_each(?) WHERE ${text} NOT LIKE '%' || value || '%')
+     ${match === undefined ? '' : `AND ${index} MATCH ?`}`
+  return db.all(
+    `WITH found AS (
+       SELECT conversation_id, 0 AS message FROM conversations_fts WHERE ${isWanted('conversations_fts', 'title')}
+       UNION ALL
+       SELECT conversation_id, rowid FROM messages_fts WHERE ${isWanted('messages_fts', 'body')}
+     ),
+     firsts AS (SELECT conversation_id, min(message) AS message FROM found GROUP BY conversation_id)
+     SELECT id, title, archived_at, updated_at, coalesce((
+       SELECT iif(place > 30, '…', '') || substr(body, max(1, place - 29), 100)
+       FROM (SELECT body, instr(body, ?) AS place FROM messages_fts WHERE rowid = message)
+     ), '') AS snippet
+     FROM firsts CROSS JOIN conversations AS task ON id = conversation_id
+     WHERE ${archiveWhere(state, 'task')} ORDER BY message > 0, updated_at DESC LIMIT ?`,
+    ...wanted,
+    ...wanted,
+    parts[0] ?? '',
+    most,
+  )
 }
 
 function latestTasks(db: DbHandle, state: ArchiveState, most: number) {

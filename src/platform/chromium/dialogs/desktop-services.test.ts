@@ -175,8 +175,11 @@ test('a folder is found with the arrow keys', async () => {
 
 test('a saved file keeps to the folder shown and replaces another only when told to', async () => {
   const { dialogs } = createDesktopServices(web.engines)
-  const saved = dialogs.saveFile({ title: 'Save a copy', button: 'Save', name: '../../etc/a.txt' })
+  const saved = dialogs.saveFile({ title: 'Save a copy', button: 'Save', name: '../../etc/letter.txt' })
   const page = await pageWith('Save a copy')
+  await page.getByRole('button', { name: 'Work' }).waitFor()
+  // What is typed replaces the name without its ending.
+  await page.keyboard.type('a')
   // The second click falls on "Deep", which lies there in "Work".
   await page.getByRole('button', { name: 'Work' }).dblclick()
   const path = page.getByRole('textbox', { name: 'Path' })

@@ -43,8 +43,9 @@ function show(listing: Listing): void {
   reason.textContent = ''
   const path = name ? inside(name) : listing.path
   pathField.value = early || path
-  // What is typed next takes the place of the name or, where there is none, of the whole path.
-  if (!early) pathField.setSelectionRange(path.length - (name || path).length, path.length)
+  // What is typed next takes the place of the name, and leaves its ending. Without a name it replaces the whole path.
+  const [ending = ''] = /(?<=.)(\.tar)?\.[^.\s]+$/.exec(name) ?? []
+  if (!early) pathField.setSelectionRange(path.length - (name || path).length, path.length - ending.length)
   up.disabled = listing.parent === null
   list.replaceChildren(...listing.entries.map(entryRow))
   if (!listing.entries.length)

@@ -114,6 +114,29 @@ test('a load that fails names the network’s error, and the page lives on', asy
   expect(page.title).toBe('Home')
 })
 
+test('a link that saves a file ends its own load, and not that of a page that is still under way', async () => {
+  let sendImage = () => {}
+  const web = await serveWeb(({ url }, response) => {
+    if (url === '/image') sendImage = () => response.end()
+    else response.end(`<a download href=/file id=file>File</a>${url === '/slow' ? '<img src=/image>' : ''}`)
+  })
+  const { page } = await openWindow(startWeb(), {})
+  page.setNavigationRule(() => true)
+  const refused = () => new Promise(resolve => page.once('download-refused', resolve))
+  await page.load(web)
+  const seen = record(page)
+  await inPage(page, 'file.click()')
+  await eventually(() => expect(seen).toEqual(['navigating', 'loading', 'loaded']))
+
+  const slow = page.load(`${web}/slow`)
+  await eventually(() => inPage(page, 'if (!document.images[0]) throw 0'))
+  await Promise.all([refused(), inPage(page, 'file.click()')])
+  expect(page.isLoading).toBe(true)
+  sendImage()
+  await slow
+  expect(page.isLoading).toBe(false)
+})
+
 test('stop ends a load that hangs, without a failure', async () => {
   const web = await serveWeb(() => {})
   const { page } = await openWindow(startWeb(), {})

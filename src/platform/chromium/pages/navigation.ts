@@ -53,6 +53,8 @@ export class Navigation {
   #method = 'GET'
   /** Whether the last navigation has neither committed nor stopped. */
   #uncommitted = false
+  /** Whether the engine has still to report a stop. */
+  #willStop = false
   /** Settles once the last move within the document has been reported, which waits for the history. */
   #lastMove = Promise.resolve()
   /** The callers of `load` that wait for it to end. */
@@ -80,8 +82,15 @@ export class Navigation {
       if (navigationType === 'historyApi') this.answersPost = false
       this.#lastMove = this.#moveWithin(url)
     })
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === top) this.#willStop = true
+    })
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === top) void this.#stopped()
+    })
+    session.on('Page.downloadWillBegin', ({ frameId }) => {
+      // Of a link with the attribute "download" the engine reports neither a start nor a stop.
+      if (frameId === top && !this.#willStop) void this.#stopped()
     })
   }
 
@@ -243,6 +252,7 @@ export class Navigation {
   }
 
   async #stopped(): Promise<void> {
+    this.#willStop = false
     this.leaving = false
     this.#uncommitted = false
     // The engine also reports a stop for a refused navigation, which was never announced.

@@ -87,7 +87,9 @@ function EntryGroup({
         >
           <Icon className="mt-0.5" />
           <div className="min-w-0 flex-1">
-            <p className="truncate">{label}</p>
+            <p dir="auto" className="truncate text-left">
+              {label}
+            </p>
             {detail && <p className="wrap-anywhere line-clamp-2 text-muted-foreground text-xs">{detail}</p>}
           </div>
           {keys && <CommandShortcut className="leading-5">{keys}</CommandShortcut>}

@@ -47,7 +47,9 @@ export function AssistantRow({ row, active, now, navigate }: AssistantRowProps) 
       >
         {parentName && <span className="absolute inset-y-0 -left-px w-px bg-border" />}
         <TaskStatusIcon status={row.status} />
-        <span className="truncate">{name}</span>
+        <span dir="auto" className="truncate">
+          {name}
+        </span>
       </button>
       <div className="relative ml-2 flex h-6 min-w-6 shrink-0 items-center justify-center">
         <StatusCell row={row} now={now} />

@@ -34,7 +34,7 @@ export function TaskHeader({ title, conversation, mission, panel }: TaskHeaderPr
   return (
     <AppHeader actions={actions} className="pl-6">
       <div className="flex min-w-0 items-center gap-3">
-        <h1 title={title} className="truncate font-semibold">
+        <h1 dir="auto" title={title} className="truncate font-semibold">
           {title}
         </h1>
         {folder && (

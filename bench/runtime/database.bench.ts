@@ -99,6 +99,12 @@ async function measure(): Promise<void> {
       target: { ms: 20 },
     })
   }
+  await compare({
+    what: `finding "山田" inside the phrases of ${MESSAGES} messages, against reading these`,
+    ours: times(1, () => searchConversations(db, '山田')),
+    baseline: times(1, () => db.all("SELECT rowid FROM messages_fts WHERE body LIKE '%山田%'")),
+    target: { times: 2 },
+  })
 
   const records = db.all('SELECT * FROM audit_log').map(toAuditRecord)
   await compare({

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { TRANSCRIPTION_ORIGIN } from '../../src/shared/brand.ts'
 import { browserWithFlag, standInWorld } from '../harness/outside-world.ts'
-import { goTo, untilReady } from '../harness/page/interface.ts'
+import { goTo, routeOf, untilReady } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import { button, messageField, openNewTask, transcript, userMessages } from '../harness/page/task-screen.ts'
 import { pause, say } from '../harness/provider/model-script.ts'
@@ -116,6 +116,23 @@ test('what was submitted reaches its own task when the person has gone on to ano
   await messageField(page).fill('Only wheat')
   transcript2.release()
   await expect.poll(fieldText).toBe('Only wheat and spelt')
+})
+
+test('a task that was dictated on the home screen starts without taking the person away from another', async () => {
+  const [words, answer] = [pause(), pause()]
+  heard.push(() => words.here().then(() => 'Weigh the flour'))
+  orvo.service.model([answer.here, say('It weighs 3 kg.')])
+  await goTo(page, '/')
+  await messageField(page).fill('')
+  await speak()
+  await button(page, 'Transcribe and send').click()
+  await openNewTask(orvo)
+  const route = routeOf(page)
+  await messageField(page).fill('Brew')
+  words.release()
+  await answer.reached
+  answer.release()
+  expect([routeOf(page), await fieldText()]).toEqual([route, 'Brew'])
 })
 
 test('a recording that reaches five minutes ends by itself, for review', async () => {

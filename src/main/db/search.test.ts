@@ -54,6 +54,7 @@ test('a task is found by the forms of its words, its title before its messages',
 
 test('words of scripts without spaces are found inside a phrase, also beside others', () => {
   startTestTask(stores, '株式会社山田の請求書', 1)
+  startTestTask(stores, '報告書_最終', 1)
   startTestTask(stores, 'Yamada', 2)
   startTestTask(stores, 'Thai', 3)
   say('Yamada', 'The invoices of 株式会社山田 are here')
@@ -63,6 +64,7 @@ test('words of scripts without spaces are found inside a phrase, also beside oth
   expect(found('請求書 山田')).toEqual(['株式会社山田の請求書'])
   expect(found('山田 invoice')).toEqual(['Yamada'])
   expect(found('山田 estimate')).toEqual([])
+  expect(found('報告書_最終')).toEqual(['報告書_最終'])
   expect(found('แจ้งหนี้')).toEqual(['Thai'])
   expect(searchConversations(stores.app, '会社').map(hit => hit.snippet)).toEqual([
     '',

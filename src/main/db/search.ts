@@ -47,7 +47,7 @@ export function searchConversations(
 
 function foundTasks(db: DbHandle, query: string, state: ArchiveState, most: number) {
   const unspaced: string[] = []
-  const spaced = query.normalize('NFC').replace(/[\p{L}\p{M}\p{N}]+/gu, word => {
+  const spaced = query.normalize('NFC').replace(/[\p{L}\p{M}\p{N}_]+/gu, word => {
     if (!UNSPACED.test(word)) return word
     unspaced.push(word)
     return ' '
@@ -59,7 +59,7 @@ function foundTasks(db: DbHandle, query: string, state: ArchiveState, most: numb
 
 /**
  * Tasks with a text, the title or a message, that contains all the parts and also matches, if there is something to
- * match. It reads every message. The parts are letters and digits, so they hold no wildcards.
+ * match. It reads every message. The parts hold no wildcard but "_", which also stands for itself.
  */
 function containingTasks(
   db: DbHandle,

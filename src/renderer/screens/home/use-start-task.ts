@@ -6,13 +6,16 @@ import { COPY } from '../../foundation/copy/index.ts'
 import { invalidateTaskLists, mutatePath, procedureQuery, queryClient } from '../../foundation/link/index.ts'
 import { taskPath } from '../../shell/index.ts'
 import type { TaskHandoff } from '../../workspace/chat/task-handoff.ts'
+import { isSendable } from '../../workspace/chat/use-send.ts'
 import { type ComposedMessage, partsOf } from '../../workspace/composer/composed-message.ts'
+import { useUnmounted } from '../../workspace/use-unmounted.ts'
 import { taskTitleFromPrompt } from './task-title.ts'
 import type { TaskChoices } from './use-task-choices.ts'
 
 /** Creates the task and opens it. The conversation then sends the first message, so that it shows there at once. */
 export function useStartTask(conversationId: string, choices: TaskChoices) {
   const navigate = useNavigate()
+  const unmounted = useUnmounted()
   const { providerReady } = useProviderKeyStatus()
   const [needsAccount, setNeedsAccount] = useState(false)
   // Stays set after a success: the screen is shown a moment longer, while the conversation loads.
@@ -39,12 +42,14 @@ export function useStartTask(conversationId: string, choices: TaskChoices) {
         task,
       )
       invalidateTaskLists(queryClient)
-      const handoff: TaskHandoff = {
-        clientMessageId: crypto.randomUUID(),
-        parts: partsOf(message),
-        title,
-        send: true,
+      const clientMessageId = crypto.randomUUID()
+      const parts = partsOf(message)
+      if (unmounted.current) {
+        // What was dictated can come after the person has gone on, and must not take them away from there.
+        await mutatePath('threads.send', { conversationId, clientMessageId, parts: parts.filter(isSendable) })
+        return
       }
+      const handoff: TaskHandoff = { clientMessageId, parts, title, send: true }
       navigate(taskPath(task.id), { state: { handoff } })
     },
   })

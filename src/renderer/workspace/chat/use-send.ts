@@ -15,7 +15,7 @@ interface OutgoingMessage {
 }
 
 /** The other kinds of part are made by the main process, which does not take them back. */
-const isSendable = (part: MessagePart) =>
+export const isSendable = (part: MessagePart) =>
   part.type === 'text' || part.type === 'artifact' || part.type === 'ref'
 
 export interface ChatFailure {

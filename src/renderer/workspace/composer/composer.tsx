@@ -77,8 +77,10 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const dictation = useDictation({
     disabled: pending,
     async onTranscript(transcript, sendNow) {
-      setText(withTranscript(readDraft(draftKey), transcript))
-      if (sendNow && !pending && !excess) await submitDraft(draftKey, onSubmit)
+      const draft = readDraft(draftKey)
+      setText(withTranscript(draft, transcript))
+      // Who has left this composer may be writing something else in the next one by now.
+      if (sendNow && !pending && !excess && draft === text) await submitDraft(draftKey, onSubmit)
     },
     onEnd: returnToMessageField,
   })

@@ -3,6 +3,7 @@ import { NO_VOICE_KEY } from '../../../shared/transcription.ts'
 import { toast } from '../../foundation/kit/feedback/toaster.tsx'
 import { queryPath } from '../../foundation/link/index.ts'
 import { useStableActions } from '../use-stable-actions.ts'
+import { useUnmounted } from '../use-unmounted.ts'
 import { type Capture, microphoneError, type Recording, startCapture } from './capture.ts'
 import { mayWorkLater, transcribe } from './transcribe.ts'
 
@@ -37,12 +38,12 @@ export function useDictation({ disabled, ...options }: DictationOptions) {
   const [state, setState] = useState(IDLE)
   const [failure, setFailure] = useState<DictationFailure>()
   const current = useRef<{ abort: AbortController; sendNow: boolean }>(undefined)
-  const left = useRef(false)
+  const unmounted = useUnmounted()
   const host = useStableActions({ onTranscript: options.onTranscript, onEnd: options.onEnd })
 
   function end(): void {
     setState(IDLE)
-    if (!left.current) host.onEnd()
+    if (!unmounted.current) host.onEnd()
   }
 
   async function dictate(take: (signal: AbortSignal) => Promise<Recording>, sendNow = false): Promise<void> {
@@ -61,7 +62,7 @@ export function useDictation({ disabled, ...options }: DictationOptions) {
       const retry = kept && (() => resend(kept, dictation.sendNow))
       const text = microphoneError(error)
       if (signal.aborted) return
-      if (!left.current) setFailure({ text, retry })
+      if (!unmounted.current) setFailure({ text, retry })
       else toast.error(text, retry && { duration: Infinity, action: { label: 'Try again', onClick: retry } })
     } finally {
       if (!signal.aborted) end()
@@ -120,12 +121,10 @@ export function useDictation({ disabled, ...options }: DictationOptions) {
   })
 
   useEffect(() => {
-    left.current = false
     const listener = (event: KeyboardEvent) => onKeyDown(event)
     window.addEventListener('keydown', listener, true)
     return () => {
       window.removeEventListener('keydown', listener, true)
-      left.current = true
       dropUnsubmitted()
     }
   }, [])

@@ -11,8 +11,8 @@ export type PaneMode = 'split' | 'primary'
 
 export const TOGGLE_PANEL_CHORD = 'cmd+j'
 
-/** On a screen that is itself narrower, as enlarged ones are, the window cannot be widened. */
-const SPLIT_MIN_WINDOW_QUERY = '(min-width: 1080px), (max-device-width: 1079px)'
+/** On a screen that is hardly wider itself, as enlarged ones are, the window cannot be widened: a dock takes its part too. */
+const SPLIT_MIN_WINDOW_QUERY = '(min-width: 1080px), (max-device-width: 1199px)'
 
 const useSplitFits = (): boolean => useMediaQuery(SPLIT_MIN_WINDOW_QUERY)
 

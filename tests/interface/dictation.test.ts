@@ -120,19 +120,22 @@ test('what was submitted reaches its own task when the person has gone on to ano
 
 test('a task that was dictated on the home screen starts without taking the person away from another', async () => {
   const [words, answer] = [pause(), pause()]
-  heard.push(() => words.here().then(() => 'Weigh the flour'))
+  heard.push(() => words.here().then(() => 'the flour'))
   orvo.service.model([answer.here, say('It weighs 3 kg.')])
   await goTo(page, '/')
-  await messageField(page).fill('')
+  await messageField(page).fill('Weigh')
   await speak()
   await button(page, 'Transcribe and send').click()
-  await openNewTask(orvo)
-  const route = routeOf(page)
+  await button(page, 'New task').click()
+  await expect.poll(fieldText).toBe('')
   await messageField(page).fill('Brew')
   words.release()
   await answer.reached
+  expect([routeOf(page), await fieldText()]).toEqual(['/', 'Brew'])
+  await page.getByText('Weigh the flour').click()
   answer.release()
-  expect([routeOf(page), await fieldText()]).toEqual([route, 'Brew'])
+  await transcript(page).getByText('It weighs 3 kg.').waitFor()
+  expect(await userMessages(page)).toEqual(['Weigh the flour'])
 })
 
 test('a recording that reaches five minutes ends by itself, for review', async () => {

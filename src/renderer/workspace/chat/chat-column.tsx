@@ -79,7 +79,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
             modelTier={conversation.modelTier}
             modelEffort={conversation.effort}
             pending={chat.pending}
-            onSubmit={actions.submit}
+            onSubmit={chat.editing ? actions.submitEdit : actions.submit}
             running={running}
             interrupting={stream.snapshot.status === 'interrupting'}
             onInterrupt={actions.stop}

@@ -28,9 +28,12 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
   }
 
   const actions = useStableActions({
-    async submit({ text }: { text: string }): Promise<boolean> {
-      const sent = await sendWithAttachments(text, edit.turnId)
-      if (sent && edit.turnId) edit.close()
+    // A dictated message can come when an edit has begun or ended since. It then waits in the field.
+    submit: async ({ text }: { text: string }): Promise<boolean> =>
+      edit.turnId === undefined && (await sendWithAttachments(text)),
+    async submitEdit({ text }: { text: string }): Promise<boolean> {
+      const sent = edit.turnId !== undefined && (await sendWithAttachments(text, edit.turnId))
+      if (sent) edit.close()
       return sent
     },
     /** For a suggestion or an instruction about selected text; the draft stays. */

@@ -11,7 +11,7 @@ import { useDictation } from '../dictation/use-dictation.ts'
 import { AttachmentChips } from './attachment-chips.tsx'
 import { excessOf } from './composed-message.ts'
 import { readDraft, type Submit, submitDraft, useDraft } from './draft.ts'
-import { withTranscript } from './draft-text.ts'
+import { withoutSubmitted, withTranscript } from './draft-text.ts'
 import { type ModelChoice, ModelTierControl } from './model-tier-control.tsx'
 import { type ComposerOptions, ComposerOptionsMenu } from './options-menu.tsx'
 import { SendButton, StopButton } from './send-buttons.tsx'
@@ -77,10 +77,11 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const dictation = useDictation({
     disabled: pending,
     async onTranscript(transcript, sendNow) {
+      // The text is what this composer showed last. Who has left it may be writing something else in the next one by now.
+      const message = { text: withTranscript(text, transcript).trim() }
+      const sent = sendNow && !pending && !excess && (await onSubmit(message))
       const draft = readDraft(draftKey)
-      setText(withTranscript(draft, transcript))
-      // Who has left this composer may be writing something else in the next one by now.
-      if (sendNow && !pending && !excess && draft === text) await submitDraft(draftKey, onSubmit)
+      setText(sent ? withoutSubmitted(draft, text.trim()) : withTranscript(draft, transcript))
     },
     onEnd: returnToMessageField,
   })

@@ -24,15 +24,14 @@ const columnCount = attributeNamed('w:val')
 const MAX_COLUMNS = 63
 
 /**
- * The tags at which a line, a cell, a row or a table ends, or a table starts. A text box puts paragraphs inside a
- * paragraph, whose own words may stand before it and go on behind it.
+ * The tags at which a line, a cell, a row or a table ends, or a table starts, and the end of the file. A text box puts
+ * paragraphs inside a paragraph, whose own words may stand before it and go on behind it.
  */
-const BORDERS = /<\/w:(?:p|tc|tr|tbl)>|<w:(?:tbl|txbxContent)\b/g
+const BORDERS = /<\/w:(?:p|tc|tr|tbl)>|<w:(?:tbl|txbxContent)\b|$/g
 
 export function* wordText(parts: OfficePackage): Generator<string> {
   const xml = withoutFallbackShapes(parts.get('word/document.xml') ?? '')
   let start = 0
-  let openTables = 0
   let cells: Cell[] = []
   let mergedCells: Cell[] = []
   let text = ''
@@ -46,25 +45,18 @@ export function* wordText(parts: OfficePackage): Generator<string> {
     start = index + border.length
     line = line.trim()
     if (line) text += `${line}\n\n`
+    if (border === '</w:p>' || border === '<w:txbxContent') continue
     if (border === '</w:tc>') {
       cells.push(text, ...mergedCells)
-      mergedCells = []
-      text = ''
-    } else if (openTables === 0 || border === '</w:tr>' || border === '<w:tbl') {
+    } else {
       // A table within a cell has rows of its own.
       yield rowOrParagraphs(text ? [...cells, text] : cells)
       cells = []
-      mergedCells = []
-      text = ''
     }
-    if (border === '<w:tbl') openTables++
-    if (border === '</w:tbl>') {
-      openTables = Math.max(0, openTables - 1)
-      yield '\n'
-    }
+    if (border === '</w:tbl>') yield '\n'
+    mergedCells = []
+    text = ''
   }
-  // Broken files can hold a table that never ends.
-  yield rowOrParagraphs([...cells, text])
 }
 
 /** The text of a cell; none for a column that has no cell of its own, since another one covers it. */

@@ -217,7 +217,8 @@ test('where a list is drawn anew, no other entry takes the place of the approved
       .join(''),
     '/chats': ['Ann', 'Bob']
       .map(
-        name => `<div><b>${name}</b><textarea aria-label=Message placeholder="To ${name}"></textarea></div>`,
+        name =>
+          `<div><b>${name}</b><label>Message <textarea placeholder="To ${name}"></textarea></label></div>`,
       )
       .join(''),
   })

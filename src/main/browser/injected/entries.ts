@@ -5,7 +5,7 @@
  */
 import { ancestorsOf, contentOf, matches } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
-import { captionOf, clean, isWholePage, MAX_ATTRIBUTE_CHARS, TYPED } from './element-text.ts'
+import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, TYPED } from './element-text.ts'
 
 const LIST_ENTRY =
   'li, tr, article, dialog, [role=listitem], [role=row], [role=article], [role=dialog], [role=alertdialog]'
@@ -26,7 +26,7 @@ const wordsOf = (text: string): string[] =>
 export const readingOf = (element: Element): string =>
   [
     element.localName,
-    captionOf(element) || element.ariaLabel || element.getAttribute('placeholder'),
+    captionOf(element) || element.ariaLabel || labelOf(element) || element.getAttribute('placeholder'),
     (element.textContent ?? '').slice(0, MAX_ATTRIBUTE_CHARS),
     ...['type', 'role', 'title'].map(name => element.getAttribute(name)),
   ].join()

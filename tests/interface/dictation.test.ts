@@ -128,10 +128,10 @@ test('a task that was dictated on the home screen starts without taking the pers
   await button(page, 'Transcribe and send').click()
   await button(page, 'New task').click()
   await expect.poll(fieldText).toBe('')
-  await messageField(page).fill('Brew')
+  await messageField(page).fill('Weigh it twice')
   words.release()
   await answer.reached
-  expect([routeOf(page), await fieldText()]).toEqual(['/', 'Brew'])
+  expect([routeOf(page), await fieldText()]).toEqual(['/', 'Weigh it twice'])
   await page.getByText('Weigh the flour').click()
   answer.release()
   await transcript(page).getByText('It weighs 3 kg.').waitFor()

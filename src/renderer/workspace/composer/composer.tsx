@@ -78,10 +78,12 @@ export const Composer = memo(function Composer(props: ComposerProps) {
     disabled: pending,
     async onTranscript(transcript, sendNow) {
       // The text is what this composer showed last. Who has left it may be writing something else in the next one by now.
+      const isStillThere = readDraft(draftKey) === text
       const message = { text: withTranscript(text, transcript).trim() }
       const sent = sendNow && !pending && !excess && (await onSubmit(message))
       const draft = readDraft(draftKey)
-      setText(sent ? withoutSubmitted(draft, text.trim()) : withTranscript(draft, transcript))
+      if (!sent) setText(withTranscript(draft, transcript))
+      else if (isStillThere) setText(withoutSubmitted(draft, text.trim()))
     },
     onEnd: returnToMessageField,
   })

@@ -45,8 +45,8 @@ function builtInCode(id: number): string {
 }
 
 /**
- * Quoted literals, escaped characters, sections such as [Red], and the characters after "_" and "*", which only leave room,
- * are no part of a date; [h] is elapsed time.
+ * Quoted literals, escaped characters, sections such as [Red], and what follows "_" and "*", which only leave room, are no
+ * part of a date; [h] is elapsed time.
  */
 function dayStyleOf(code: string): DayStyle | undefined {
   const bare = code.toLowerCase().replace(/"[^"]*"|[\\_*].|\[(?!(?:h+|m+|s+)\])[^\]]*\]?/g, '')

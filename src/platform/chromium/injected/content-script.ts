@@ -136,8 +136,8 @@ const KEPT_SHORTCUTS = orvo.mac
 const CLEARS_HISTORY = orvo.mac ? 'BACKSPACE' : 'DELETE'
 
 /**
- * Of 0, + and −, above the letters and on the numeric keypad, as the engine takes them on every keyboard layout. On Linux
- * they stay, as Control and the wheel change the zoom by accident, and it is remembered.
+ * The keys that change the page's zoom: 0, + and −, above the letters and on the numeric keypad. On Linux they keep
+ * working, since Control and the wheel change the zoom by accident, and the engine remembers it.
  */
 const ZOOM_KEY_CODES = orvo.mac ? [] : [48, 187, 189, 96, 107, 109]
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { ConnectorError } from './connector-error.ts'
 import { ConnectorRegistry } from './connector-registry.ts'
 import type { ConnectorAdapter, ConnectorOperation } from './contract.ts'
 import { MemoryConnectorAdapter } from './memory-connector.ts'
@@ -55,6 +56,16 @@ test('a foreign failure loses the credential that it quotes', async () => {
     code: 'CONNECTOR_INVOKE_FAILED',
     message: 'Sent [redacted:bearer]',
   })
+})
+
+test('a write that was refused did nothing, but one whose answer was lost may have taken effect', async () => {
+  const failing = (error: Error) => registryOf({ invoke: () => Promise.reject(error) })
+  const write = { operation: 'a.put', approved: true }
+  await expect(failing(new Error('fetch failed')).invoke('x', write)).rejects.toThrow(
+    'fetch failed\nIt may have taken effect all the same: look before you try again.',
+  )
+  const refusal = new ConnectorError('X_REQUEST_FAILED', 'X request failed with status 422.')
+  await expect(failing(refusal).invoke('x', write)).rejects.toBe(refusal)
 })
 
 test('a result loses its secrets and nothing else: not its order, its page token, its authors or its length', async () => {

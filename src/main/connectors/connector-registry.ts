@@ -98,7 +98,7 @@ export class ConnectorRegistry {
     if (risk === 'write' && request.approved !== true) throw new ConnectorApprovalRequiredError(name)
 
     const adapter = this.#adapter(connectorId)
-    const data = redactResult(await inOwnWords(() => adapter.invoke(request)))
+    const data = redactResult(await inOwnWords(() => adapter.invoke(request), risk))
     if (Buffer.byteLength(JSON.stringify(data) ?? '') > this.#maxResultBytes) {
       const message = `Connector result exceeded the ${this.#maxResultBytes} byte limit.`
       throw new ConnectorError('CONNECTOR_RESULT_TOO_LARGE', message)
@@ -129,12 +129,14 @@ function metadataFault({ name, risk, requiresApproval, allowTaskGrant }: Connect
   return null
 }
 
-/** A failure that we did not word ourselves may quote a credential. */
-async function inOwnWords<T>(work: () => T | Promise<T>): Promise<T> {
+/** A failure that we did not word ourselves may quote a credential, and may have come after a write took effect. */
+async function inOwnWords<T>(work: () => T | Promise<T>, risk?: ConnectorOperation['risk']): Promise<T> {
   try {
     return await work()
   } catch (error) {
     if (error instanceof ConnectorError) throw error
-    throw new ConnectorError('CONNECTOR_INVOKE_FAILED', redactString(errMessage(error)))
+    const doubt =
+      risk === 'write' ? '\nIt may have taken effect all the same: look before you try again.' : ''
+    throw new ConnectorError('CONNECTOR_INVOKE_FAILED', redactString(errMessage(error)) + doubt)
   }
 }

@@ -34,7 +34,8 @@ const OPERATIONS: CloudOperation[] = [
   }),
   read('issues.list', {
     title: 'List issues',
-    description: 'Lists issues and pull requests in one GitHub repository.',
+    description:
+      'Lists issues and pull requests in one GitHub repository, 30 of them unless "perPage" asks for up to 100. "page" leads to the next ones.',
     input: z.strictObject({
       ...REPOSITORY,
       state: z.enum(['open', 'closed', 'all']).default('open'),

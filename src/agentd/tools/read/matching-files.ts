@@ -1,4 +1,4 @@
-import { isAscii } from 'node:buffer'
+import { isAscii, isUtf8 } from 'node:buffer'
 import { close, type Dirent, fstat, open, read } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -41,7 +41,8 @@ export async function* filesThatMatch(target: string, search: FileSearch): Async
     : filesIn(target, await readdir(target, { withFileTypes: true }), search)
   let left = MAX_SEARCH_FILES
   for await (const batch of inBatches(files)) {
-    const named = glob ? inTime(() => batch.filter(path => glob.test(path))) : batch
+    // Many a Mac's file names hold "ü" as "u" and two dots.
+    const named = glob ? inTime(() => batch.filter(path => glob.test(path.normalize()))) : batch
     const readable = named.filter(path => guard.check(path, 'read').ok)
     passedOver.add(CLOSED, named.length - readable.length)
     yield* await lookThrough(readable.slice(0, left), search)
@@ -102,6 +103,7 @@ async function lookThrough(
       }
     })
   }
+  const isBeyondAscii = /[^\0-\x7f]/.test(pattern.source)
   const waiting = paths.values()
   const readOn = async () => {
     const buffer = Buffer.allocUnsafe(64 * 1024)
@@ -115,6 +117,8 @@ async function lookThrough(
         passedOver.add('files that are not text')
         continue
       }
+      // Its ASCII is searched all the same.
+      if (isBeyondAscii && !isUtf8(bytes)) passedOver.add('files that are not UTF-8')
       // Most source is plain ASCII, which needs no decoding. The decoder drops a byte order mark, which "^" would not
       // match behind.
       const text = isAscii(bytes) ? bytes.toString('latin1') : new TextDecoder().decode(bytes)

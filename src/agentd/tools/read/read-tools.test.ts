@@ -199,6 +199,16 @@ test('a search stops before repeated context fills the memory', async () => {
   expect(text).toMatch(/\n… stopped at 5\d matches$/)
 })
 
+test('a search finds letters beyond ASCII in names however they are written, and says where it cannot know them', async () => {
+  write({ [`${'Müller'.normalize('NFD')}.txt`]: 'a', 'bank.csv': Buffer.from('M\xfcller;1', 'latin1') })
+  const found = async (input: object) => (await use('search', input)).text
+  expect(await found({ pattern: 'a', glob: '*Müller*' })).toMatch(/^W.*:1:a$/)
+  expect(await found({ pattern: 'Müller' })).toBe(
+    'No match for /Müller/ under W.\nNot searched: files that are not UTF-8 (1).',
+  )
+  expect(await found({ pattern: 'Maier' })).toBe('No match for /Maier/ under W.')
+})
+
 test('a search knows the ends of lines, and their beginning, as Windows writes them', async () => {
   write({ 'a.csv': '\ufeffNäme;1\r\nb;2\r\n' })
   const hits = async (pattern: string) => (await use('search', { pattern })).text.match(/:\d:/g)

@@ -44,7 +44,7 @@ export async function searchTool(args: SearchArgs, { cwd, guard, policy }: ToolC
   if (!verdict.ok) return { success: false, text: denialText(verdict.reason, verdict.path), paths: [target] }
 
   const hits = new Hits(pattern, args.context_lines ?? 0, args.max_results ?? DEFAULT_SEARCH_MAX_RESULTS)
-  const glob = args.glob ? globToRegExp(args.glob) : undefined
+  const glob = args.glob ? globToRegExp(args.glob.normalize()) : undefined
   const inTime = matchingTime()
   const passedOver = new PassedOver()
   const { systemFolders } = policy

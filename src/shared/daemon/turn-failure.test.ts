@@ -63,6 +63,12 @@ test.each<[string, number | undefined, number | undefined, string]>([
     undefined,
     'That was too large to send. Attach fewer or smaller files.',
   ],
+  [
+    '400 messages.0.content.1.pdf.source.base64.data: A maximum of 100 PDF pages may be provided.',
+    400,
+    undefined,
+    'That was too large to send. Attach fewer or smaller files.',
+  ],
   ['Connection error.', undefined, undefined, 'Lost the connection. Check your connection, then try again.'],
   ['the turn was interrupted', undefined, undefined, 'Stopped.'],
   ['Overloaded', 529, undefined, 'Claude had a problem. Try again in a moment.'],

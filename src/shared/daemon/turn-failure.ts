@@ -47,6 +47,11 @@ const FAILURES = {
     'This is more than Claude can read at once. Send less at a time, or go on in a new task with only what it needs.',
     'none',
   ],
+  request_too_large: [
+    /^413 |maximum of [\d,]+ pdf pages/i,
+    'That was too large to send. Attach fewer or smaller files.',
+    'none',
+  ],
   unreadable_picture: [/could not process image/i, UNREADABLE_FILE, 'none'],
   unreadable_file: [/\.source\.|could not process pdf/i, UNREADABLE_FILE, 'none'],
   allowance_spent: [
@@ -55,7 +60,6 @@ const FAILURES = {
     'open-settings',
   ],
   key_rejected: [/^40[13] /, 'That key was rejected. Open Settings to re-enter it.', 'open-settings'],
-  request_too_large: [/^413 /, 'That was too large to send. Attach fewer or smaller files.', 'none'],
   rate_limit: [/^429 /, 'Claude is busy right now. Try again in a moment.', 'retry'],
   invalid_request: [
     /^4(00|22) /,

@@ -74,6 +74,6 @@ while [ -d node_modules ]; do sleep 1; done`)
     await expect.poll(() => printed).toMatch(/found: \n/)
     start.kill(signal)
     expect(await once(start, 'exit')).toEqual([null, signal])
-    expect(isRunning(Number(/npm (\d+)/.exec(printed)?.[1]))).toBe(false)
+    await expect.poll(() => isRunning(Number(/npm (\d+)/.exec(printed)?.[1]))).toBe(false)
   }
 })

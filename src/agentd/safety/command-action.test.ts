@@ -80,7 +80,7 @@ test.each([
       'sort --compress-program=./x a', 'sort --comp ./x a', 'rg --pre ./x a', 'rg --pre=./x a', 'rg -z a',
       'rg --hostname-bin=./x a', 'rg -e -- --pre=./x', 'fd -x id', 'fd -X id', 'fd -Hx id', 'fd --exec id',
       'bat --pager ./x a', 'bat --paging=always a', 'ag --pager=./x a', 'ag --pag ./x a',
-      'ack --pager ./x a', 'ack -pager=./x a', 'ripgrep --pre=x a',
+      'ack --pager ./x a', 'ack -pager=./x a', 'ripgrep --pre=x a', 'printf -v a[\\$\\(id\\)] x',
     ]],
   ['find that acts', [
       'find . -exec id +', 'find . -execdir id +', 'find . -ok id', 'find . -delete',

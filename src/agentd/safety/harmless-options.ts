@@ -71,6 +71,8 @@ export const HARMLESS_OPTIONS: Readonly<Record<string, HarmlessOptions>> = {
       print0 raw separator
     `),
   },
+  // After "-v" bash takes the name of a variable, and runs a command that stands in its index.
+  printf: { flags: '' },
   rg: {
     flags: 'abcFhHiIlLnNopPqsSuUvwx0.',
     valued: 'ABCdeEfgjmMrtT',

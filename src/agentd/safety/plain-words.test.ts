@@ -22,7 +22,7 @@ function* randomLines(count: number): Generator<string> {
   }
 }
 
-test.each([['/bin/sh'], ['/bin/bash', '--posix']])(
+test.each([['/bin/sh'], ['/bin/bash'], ['/bin/bash', '--posix']])(
   '%s gives a program exactly the words that were read',
   (shell, ...options) => {
     if (!existsSync(shell)) return

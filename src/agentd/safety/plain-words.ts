@@ -37,7 +37,7 @@ const CONTROL_CHARACTERS = /[\0-\x08\x0a-\x1f\x7f]/
 
 /**
  * Reads a command line of one simple command whose words are known before it runs; anything else is undefined.
- * What it accepts means the same to every shell that is /bin/sh somewhere.
+ * What it accepts means the same to bash and to every shell that is /bin/sh somewhere.
  */
 export function readPlainWords(command: string): PlainCommand | undefined {
   if (CONTROL_CHARACTERS.test(command)) return undefined

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { ProcessGroupRegistry } from '../../node/process-groups.ts'
 import { confinement } from '../../node/sandbox/confinement.ts'
 import { profileFile } from '../../node/sandbox/macos/profile.ts'
@@ -28,6 +29,12 @@ export interface SpawnResult extends ProcessOutcome {
 }
 
 /**
+ * Models write for bash. On a Mac /bin/sh is one; on many a Linux it is a smaller shell, which takes `src/{a,b}` for one
+ * name and `make &> log` for a success.
+ */
+const SHELL = process.platform === 'linux' && existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh'
+
+/**
  * Runs one command line, confined. There is no other way to run one: where the machine has no confinement,
  * this fails before anything starts.
  */
@@ -44,7 +51,7 @@ export async function spawnSandboxed(
 
   return withScratchFolder(async scratch => {
     const policy = await policyOf({ ...request, program: 'command' }, scratch)
-    const shell = ['/bin/sh', request.login ? '-lc' : '-c', request.command]
+    const shell = [SHELL, request.login ? '-lc' : '-c', request.command]
     const [program] = await Promise.all([sandboxedProgram(policy, shell, signal), makeOutputPipes(scratch)])
     refuseInterrupted(signal, 'interrupted before command launch')
     const env = { ...program.env, AGENT_THREAD_ID: request.threadId }

@@ -329,6 +329,13 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     })
   })
 
+  test('numbers have a decimal point, whatever language the person speaks', async () => {
+    vi.stubEnv('LC_ALL', 'de_DE.UTF-8')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const { stdoutTail } = await run('locale | grep -e MESSAGES -e NUMERIC')
+    expect(stdoutTail).toBe('LC_NUMERIC=C\nLC_MESSAGES="de_DE.UTF-8"\n')
+  })
+
   test.skipIf(isRoot)('a folder closed to the search for credentials stays closed', async () => {
     mkdirSync(join(workspace, 'shut'))
     writeFileSync(join(workspace, 'shut/.env'), 'hidden')

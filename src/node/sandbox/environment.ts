@@ -4,7 +4,7 @@ import { developerEnvironment } from './macos/developer-tools.ts'
 import type { ProfileInput } from './policy.ts'
 import { CURATED_PATH } from './programs.ts'
 
-const ALLOWED_ENV_KEYS = ['LANG', 'LC_ALL', 'TERM', 'USER']
+const ALLOWED_ENV_KEYS = ['LANG', 'TERM', 'USER']
 
 const FORBIDDEN_ENV_PATTERN = /KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|SENTRY|POSTHOG|STRIPE|ANTHROPIC/i
 
@@ -19,6 +19,8 @@ export function environmentOf(
     SHELL: '/bin/sh',
     HOME: homeDir,
     TMPDIR: tmpDir,
+    // Where people write a decimal comma, awk and its like would else read "12.50" as 12.
+    LC_NUMERIC: 'C',
     ...(developerFolder && developerEnvironment(developerFolder, CURATED_PATH)),
   }
   // The profile hides this file, and git stops at one that it sees but may not read.
@@ -40,6 +42,8 @@ export function environmentOf(
     const value = own[name]
     if (value) environment[name] = value
   }
+  // Says the same as LC_ALL, which would prevail over LC_NUMERIC.
+  if (own.LC_ALL) environment.LANG = own.LC_ALL
   // None of the names above is forbidden; this check guards against a careless addition to the list.
   const leak = Object.keys(environment).find(name => FORBIDDEN_ENV_PATTERN.test(name))
   if (leak) throw new Error(`env leak: ${leak}`)

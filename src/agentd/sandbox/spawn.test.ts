@@ -99,6 +99,11 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ["reads the public certificates of a project's packages", `cat ${CERTIFICATES}`, 'public'],
     ['finds itself', 'python3 -c "import socket; print(socket.gethostbyname(\'localhost\'))"', '127.0.0.1'],
     ['runs what was written for bash', 'false &> "$TMPDIR/log" || echo {a,b}', 'a b'],
+    [
+      'has the other folders that programs write to',
+      'ls -d "$XDG_CONFIG_HOME" > /dev/null && mktemp -p /var/tmp > /dev/null && echo a',
+      'a',
+    ],
     ['can lock', 'python3 -c "import multiprocessing as m; m.Lock(); print(1)"', '1'],
     // Only the names: the scratch folder's random name, which is among the values, can spell "key".
     ['finds no key in its environment', 'env | cut -d= -f1 | grep -ci -e key -e token', '0'],

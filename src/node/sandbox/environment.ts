@@ -19,6 +19,8 @@ export function environmentOf(
     SHELL: '/bin/sh',
     HOME: homeDir,
     TMPDIR: tmpDir,
+    // Java does not heed TMPDIR.
+    JAVA_TOOL_OPTIONS: `-Djava.io.tmpdir="${tmpDir}"`,
     // Where people write a decimal comma, awk and its like would else read "12.50" as 12.
     LC_NUMERIC: 'C',
     ...(developerFolder && developerEnvironment(developerFolder, CURATED_PATH)),
@@ -48,11 +50,16 @@ export function environmentOf(
   const leak = Object.keys(environment).find(name => FORBIDDEN_ENV_PATTERN.test(name))
   if (leak) throw new Error(`env leak: ${leak}`)
   const reachesHome = [cwd, ...writableRoots].some(root => contains(root, homeDir))
-  return reachesHome ? environment : { ...environment, ...cachesIn(tmpDir) }
+  return reachesHome ? environment : { ...environment, ...insteadOfHome(tmpDir) }
 }
 
-/** Package managers install nothing without a cache that they can write. */
-const cachesIn = (scratch: string): Record<string, string> => ({
+/**
+ * What programs otherwise write in the home folder. Without a cache package managers install nothing, and LibreOffice
+ * ends where the folder for its settings does not exist.
+ */
+const insteadOfHome = (scratch: string): Record<string, string> => ({
   npm_config_cache: join(scratch, 'npm'),
   XDG_CACHE_HOME: join(scratch, 'cache'),
+  XDG_CONFIG_HOME: scratch,
+  TEXMFVAR: join(scratch, 'texmf'),
 })

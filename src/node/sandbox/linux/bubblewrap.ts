@@ -96,7 +96,12 @@ const GIT_SETTINGS = '[core]\n\tcheckStat = minimal\n'
 
 /** The entries of /etc that programs need. The rest stays out, since /etc also holds keys and passwords. */
 const SYSTEM_SETTINGS =
-  /^(alternatives|fonts|group|hosts|java.*|ld\.so\.cache|localtime|maven|nsswitch\.conf|passwd|services)$/
+  /^(alternatives|fonts|group|hosts|ld\.so\.cache|localtime|nsswitch\.conf|passwd|services)$/
+
+/** Those of ImageMagick stay out too: on many systems they forbid it to read PDFs. */
+const PROGRAM_SETTINGS = /^(java.*|libreoffice|maven|php(8|\.d|\.ini)?|R|texmf)$/
+
+const PROGRAM_DATA = ['gems', 'libreoffice', 'texmf']
 
 /** Each family of systems keeps its public certificates elsewhere, and links to there from /etc/ssl/certs. */
 const CERTIFICATES = [
@@ -114,12 +119,16 @@ async function systemFolders(): Promise<string[]> {
     const target = await readlink(folder).catch(() => undefined)
     return target ? ['--symlink', target, folder] : readable(folder)
   })
-  const settings = (await readdir('/etc')).filter(name => SYSTEM_SETTINGS.test(name))
+  const settings = (await readdir('/etc')).filter(
+    name => SYSTEM_SETTINGS.test(name) || PROGRAM_SETTINGS.test(name),
+  )
   return [
     ...['--ro-bind', '/usr', '/usr'],
     ...(await Promise.all(linked)).flat(),
     ...[...settings, 'ssl/openssl.cnf', ...CERTIFICATES].flatMap(name => readable(`/etc/${name}`)),
-    ...readable('/var/lib/ca-certificates'),
+    ...['ca-certificates', ...PROGRAM_DATA].flatMap(name => readable(`/var/lib/${name}`)),
+    // LibreOffice does not heed TMPDIR. It could use /tmp, but a script may save its results there: they would be lost.
+    ...['--perms', '1777', '--tmpfs', '/var/tmp'],
     ...['--proc', '/proc'],
     ...['--dev', '/dev', '--tmpfs', '/dev/shm', '--remount-ro', '/dev'],
   ]
@@ -195,12 +204,20 @@ const locateAll = async (paths: readonly string[]): Promise<Hidden[]> =>
 const credentialsOfGit = ({ gitFolder }: ProfileInput, signal?: AbortSignal) =>
   gitFolder === undefined ? [] : findCredentialsOfGit(toBytePath(gitFolder), signal)
 
+/** The settings of PHP's server, which lie among the others of PHP and can hold passwords. */
+async function phpServers(): Promise<string[]> {
+  const versions = await readdir('/etc/php').catch(() => [])
+  return ['/etc/php/php-fpm.d', '/etc/php8/fpm', ...versions.map(version => `/etc/php/${version}/fpm`)]
+}
+
 /** The denied trees and programs that the command would see. */
 async function hiddenTrees(policy: ProfileInput, workspace: readonly string[]): Promise<Hidden[]> {
-  const hidden = await locateAll([...deniedPaths(policy), ...deniedPrograms(policy)])
+  const hidden = await locateAll([...deniedPaths(policy), ...deniedPrograms(policy), ...(await phpServers())])
   const closed = workspace.find(folder => hidden.some(({ path }) => contains(path, folder)))
   if (closed !== undefined) {
     throw new Error(`Commands cannot run in ${fromBytePath(closed)}: it is closed to them.`)
   }
-  return hidden.filter(({ path }) => ['/usr', ...workspace].some(folder => contains(folder, path)))
+  return hidden.filter(({ path }) =>
+    ['/usr', '/etc/php', '/etc/php8', ...workspace].some(folder => contains(folder, path)),
+  )
 }

@@ -22,10 +22,10 @@ export async function sandboxedProgram(
   signal?: AbortSignal,
 ): Promise<SandboxedProgram> {
   const confine = await confinement()
-  await writeFile(profileFile(policy.tmpDir), compileSbpl(policy), { mode: 0o600 })
   const [program, gitSettings] = await Promise.all([
     confine(policy, command, signal),
     copyGitSettings(policy),
+    writeFile(profileFile(policy.tmpDir), compileSbpl(policy), { mode: 0o600 }),
   ])
   return {
     ...program,

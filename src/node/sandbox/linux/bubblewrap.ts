@@ -1,7 +1,6 @@
 import { execFile } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
-import { readdir, readlink, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, readlink } from 'node:fs/promises'
 import { inFolder } from '../../path-guard/in-folder.ts'
 import { contains } from '../../path-guard/path-guard.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
@@ -20,13 +19,11 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
   const folders = [...readableRoots, ...writableRoots]
   const identities = folders.map(identityOf)
   const workspace = folders.map(toBytePath)
-  const gitSettings = join(policy.tmpDir, 'gitconfig')
   const [credentials, denied, closed, system] = await Promise.all([
     policy.program === 'git' ? credentialsOfGit(policy, signal) : findCredentials(workspace, signal),
     hiddenTrees(policy, workspace),
     locateAll(policy.writeDenylist),
     systemFolders(),
-    writeFile(gitSettings, GIT_SETTINGS),
   ])
   const masking = await maskingOf([...credentials, ...denied], policy.tmpDir)
   const roots = writableRoots.map(toBytePath)
@@ -47,7 +44,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ...system,
     // Also where TMPDIR names another folder: the second bwrap that many masks need begins with a mount there.
     ...['--dir', '/tmp'],
-    ...['--ro-bind', toBytePath(gitSettings), '/etc/gitconfig'],
+    ...['--file', '5', '/etc/gitconfig'],
     ...onlyToRead.flatMap(path => ['--ro-bind', path, path]),
     ...writable.flatMap(path => ['--bind', path, path]),
     ...['--bind', toBytePath(policy.tmpDir), toBytePath(policy.tmpDir)],
@@ -77,6 +74,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
       // A command may use sockets of its own: other programs' in the workspace are masked, since the search for
       // credentials finds them too. For our git not all is searched, so it goes without sockets.
       syscallFilter({ localSockets: !policy.allowUnrestrictedNetwork && policy.program === 'command' }),
+      Buffer.from(GIT_SETTINGS),
     ],
   }
 }

@@ -61,9 +61,9 @@ afterAll(() => {
 /** With a `.env` that git keeps and one that it does not. The other branch has changed the template. */
 const WEB_PROJECT = `git init -qb main; git config user.name a; git config user.email a
   printf 'keys\\n.env.local\\n' > .gitignore
-  echo A= > .env.example; echo A=hidden | tee .env > .env.local; touch -d @1 .env
-  git add .env .env.example .gitignore; git commit -qm a; git branch feature
-  echo B= >> .env.example; git commit -qam b; git checkout -q feature`
+  echo A= > .env.local.example; echo A=hidden | tee .env > .env.local; touch -d @1 .env
+  git add .env .env.local.example .gitignore; git commit -qm a; git branch feature
+  echo B= >> .env.local.example; git commit -qam b; git checkout -q feature`
 
 const reachOf = (folder: string) => ({
   cwd: folder,
@@ -226,9 +226,9 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     execFileSync('/bin/sh', ['-ec', WEB_PROJECT], { cwd: project })
     const command = `[ -f .env.local ] || echo passed over; cat .env.local; echo x > .env.local
       [ .env.local -ef /dev/null ] && echo changes with all that is written there
-      echo new > a; git add -A; git commit -qm b; git rebase -q main; cat .env.example; git ls-files`
+      echo new > a; git add -A; git commit -qm b; git rebase -q main; cat .env.local.example; git ls-files`
     const { stdoutTail, stderrTail } = await run(command, { cwd: project, writableRoots: [project] })
-    expect(stdoutTail).toBe('passed over\nA=\nB=\n.env\n.env.example\n.gitignore\na\n')
+    expect(stdoutTail).toBe('passed over\nA=\nB=\n.env\n.env.local.example\n.gitignore\na\n')
     expect(stderrTail.match(/Permission denied/g)).toHaveLength(2)
     expect(readFileSync(join(project, '.env.local'), 'utf8')).toBe('A=hidden\n')
   })

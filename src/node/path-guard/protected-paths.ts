@@ -9,7 +9,7 @@ export const ENV_FILE_REGEX = '^.*/[.]env($|[.].*$)'
  * Templates of those, which hold names without values. Sandboxed commands may use them: a project's git would stop
  * half-way at one that it cannot replace.
  */
-export const ENV_TEMPLATE_REGEX = '^.*/[.]env[.](example|sample|template|dist)$'
+export const ENV_TEMPLATE_REGEX = '^.*/[.]env[^/]*[.](example|sample|template|dist)$'
 
 /**
  * Names of files that hold credentials, wherever they lie. These sources also go into the sandbox profile unchanged,

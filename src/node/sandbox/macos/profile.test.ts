@@ -72,7 +72,7 @@ test.each([
   ['deny', 'file-read-metadata', '/Users/p/work/.env.local'],
   ['allow', 'file-read-metadata', '/Users/p/work/server.pem'],
   ['allow', 'file-read-data', '/Users/p/work/.env.example'],
-  ['allow', 'file-write-data', '/Users/p/work/.env.example'],
+  ['allow', 'file-write-data', '/Users/p/work/.env.local.example'],
   ['deny', 'file-write-data', '/Users/p/elsewhere/.env.example'],
   ['allow', 'file-read-data', '/Users/p/work/src/credentials/'],
   ['deny', 'file-write-unlink', '/Users/p/work/src/credentials'],

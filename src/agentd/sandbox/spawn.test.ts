@@ -225,11 +225,12 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     for (let key = 0; key < credentials; key++) writeFileSync(join(project, `keys/${key}.pem`), '')
     execFileSync('/bin/sh', ['-ec', WEB_PROJECT], { cwd: project })
     const command = `[ -f .env.local ] || echo passed over; cat .env.local; echo x > .env.local
-      [ .env.local -ef /dev/null ] && echo changes with all that is written there
-      echo new > a; git add -A; git commit -qm b; git rebase -q main; cat .env.local.example; git ls-files`
+      echo new > a; git add -A; git commit -qm b; git rebase -q main; cat .env.local.example; git ls-files
+      tar cf backup.tar .env.local a; tar tf backup.tar; cp -a .env.local copy`
     const { stdoutTail, stderrTail } = await run(command, { cwd: project, writableRoots: [project] })
-    expect(stdoutTail).toBe('passed over\nA=\nB=\n.env\n.env.local.example\n.gitignore\na\n')
+    expect(stdoutTail).toBe('passed over\nA=\nB=\n.env\n.env.local.example\n.gitignore\na\na\n')
     expect(stderrTail.match(/Permission denied/g)).toHaveLength(2)
+    expect(existsSync(join(project, 'copy'))).toBe(false)
     expect(readFileSync(join(project, '.env.local'), 'utf8')).toBe('A=hidden\n')
   })
 
@@ -322,16 +323,16 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
   test('many credentials are hidden also where temporary files do not lie in /tmp', async () => {
     const folder = mkdtempSync('/var/tmp/orvo-spawn-')
     onTestFinished(() => rmSync(folder, { recursive: true }))
-    const [cwd, temporary] = [join(folder, 'w'), join(folder, 't')]
+    // A socket, which is to cover the `.env` file, has no room for so long a path in its address.
+    const [cwd, temporary] = [join(folder, 'w'), join(folder, 't'.repeat(120))]
     for (const made of [cwd, temporary]) mkdirSync(made)
     for (let key = 0; key < 100; key++) writeFileSync(join(cwd, `${key}.pem`), 'hidden')
+    writeFileSync(join(cwd, '.env'), 'hidden')
     vi.stubEnv('TMPDIR', temporary)
     onTestFinished(() => void vi.unstubAllEnvs())
-    const result = await run('echo seen; cat 0.pem', { cwd, writableRoots: [cwd] })
-    expect(result).toMatchObject({
-      stdoutTail: 'seen\n',
-      stderrTail: expect.stringContaining('Permission denied'),
-    })
+    const result = await run('echo seen; cat 0.pem .env', { cwd, writableRoots: [cwd] })
+    expect(result.stdoutTail).toBe('seen\n')
+    expect(result.stderrTail.match(/Permission denied/g)).toHaveLength(2)
   })
 
   test('numbers have a decimal point, whatever language the person speaks', async () => {

@@ -8,6 +8,7 @@ import { TRIAL, whyBwrapFails } from './bwrap-trial.mjs'
 import { fromBytePath, toBytePath } from './byte-paths.ts'
 import { findCredentials, findCredentialsOfGit, type Hidden, locate } from './hidden-files.ts'
 import { BWRAP, maskingOf, outermost } from './masks.ts'
+import { RSYNC_WITHOUT_SOCKETS } from './stale-socket.ts'
 import { canFilterSyscalls, syscallFilter } from './syscall-filter.ts'
 
 /**
@@ -45,6 +46,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     // Also where TMPDIR names another folder: the second bwrap that many masks need begins with a mount there.
     ...['--dir', '/tmp'],
     ...['--file', '5', '/etc/gitconfig'],
+    ...['--file', '6', '/etc/popt'],
     ...onlyToRead.flatMap(path => ['--ro-bind', path, path]),
     ...writable.flatMap(path => ['--bind', path, path]),
     ...['--bind', toBytePath(policy.tmpDir), toBytePath(policy.tmpDir)],
@@ -75,6 +77,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
       // credentials finds them too. For our git not all is searched, so it goes without sockets.
       syscallFilter({ localSockets: !policy.allowUnrestrictedNetwork && policy.program === 'command' }),
       Buffer.from(GIT_SETTINGS),
+      Buffer.from(RSYNC_WITHOUT_SOCKETS),
     ],
   }
 }

@@ -6,6 +6,7 @@ import { appArmorRestricts } from './bwrap-trial.mjs'
 import { toBytePath } from './byte-paths.ts'
 import { envFilesInGit } from './git-index.ts'
 import type { Hidden } from './hidden-files.ts'
+import { makeStaleSocket } from './stale-socket.ts'
 
 export const BWRAP = '/usr/bin/bwrap'
 
@@ -49,8 +50,7 @@ export async function maskingOf(
   await writeFile(table, masks.map(asTableLine).join(''), 'latin1')
   const own = ['--uid', `${process.getuid?.()}`, '--gid', `${process.getgid?.()}`]
   return {
-    // A bind mount lets no device be opened, and what the table binds from it inherits that.
-    options: [...sealed, '--ro-bind', DEVICE, DEVICE, ...AS_ROOT],
+    options: [...sealed, ...AS_ROOT],
     starting: command => [
       ...['/bin/sh', '-c', '/bin/mount --all --no-canonicalize --fstab "$0" && exec "$@"', table],
       ...[BWRAP, '--unshare-user', ...own, '--die-with-parent', '--cap-drop', 'ALL'],
@@ -80,16 +80,21 @@ const SEALED = ['--disable-userns', '--remount-ro', '/proc']
  * Makes a file that nobody can open for each one that is to be covered. Size and time are the same, by which git sees
  * that a file has not changed: otherwise it would want to read it, and fail in every project that has such a file.
  *
- * A `.env` file that git does not keep is covered by a device instead. Vite and its like pass over that, and end at a
- * file that they cannot read.
+ * A `.env` file that git does not keep is covered by a socket instead. Vite and its like pass over that, and end at a
+ * file that they cannot read. And it gets into no backup.
  */
 async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mask[]> {
   const masks: Mask[] = []
   const isInGit = envFilesInGit()
   for (let at = 0; at < files.length; at += FILES_AT_ONCE) {
     const made = files.slice(at, at + FILES_AT_ONCE).map(async ({ path, size, modifiedAt }, index) => {
-      if (ENV_FILE.test(path) && !isInGit(path)) return { path, source: DEVICE }
-      const source = join(folder, `${at + index}`)
+      const name = `${at + index}`
+      const source = join(folder, name)
+      const mask = { path, source: toBytePath(source) }
+      if (ENV_FILE.test(path) && !isInGit(path)) {
+        makeStaleSocket(folder, name)
+        return mask
+      }
       const file = await open(source, 'wx', 0)
       try {
         await file.truncate(size)
@@ -99,7 +104,7 @@ async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mas
       } finally {
         await file.close()
       }
-      return { path, source: toBytePath(source) }
+      return mask
     })
     masks.push(...(await Promise.all(made)))
   }
@@ -109,12 +114,6 @@ async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mas
 const FILES_AT_ONCE = 64
 
 const ENV_FILE = new RegExp(ENV_FILE_REGEX, 's')
-
-/**
- * Not /dev/null: a server that watches the covered file would hear of all that any program writes there, and Vite's
- * restarts each time.
- */
-const DEVICE = '/dev/full'
 
 const asOptions = ({ path, source }: Mask): string[] =>
   source ? ['--ro-bind', source, path] : ['--perms', '0000', '--tmpfs', path, '--remount-ro', path]

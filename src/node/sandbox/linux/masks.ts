@@ -86,15 +86,11 @@ const SEALED = ['--disable-userns', '--remount-ro', '/proc']
 async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mask[]> {
   const masks: Mask[] = []
   const isInGit = envFilesInGit()
+  const socket = toBytePath(join(folder, SOCKET))
   for (let at = 0; at < files.length; at += FILES_AT_ONCE) {
     const made = files.slice(at, at + FILES_AT_ONCE).map(async ({ path, size, modifiedAt }, index) => {
-      const name = `${at + index}`
-      const source = join(folder, name)
-      const mask = { path, source: toBytePath(source) }
-      if (ENV_FILE.test(path) && !isInGit(path)) {
-        makeStaleSocket(folder, name)
-        return mask
-      }
+      if (ENV_FILE.test(path) && !isInGit(path)) return { path, source: socket }
+      const source = join(folder, `${at + index}`)
       const file = await open(source, 'wx', 0)
       try {
         await file.truncate(size)
@@ -104,14 +100,17 @@ async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mas
       } finally {
         await file.close()
       }
-      return mask
+      return { path, source: toBytePath(source) }
     })
     masks.push(...(await Promise.all(made)))
   }
+  if (masks.some(({ source }) => source === socket)) makeStaleSocket(folder, SOCKET)
   return masks
 }
 
 const FILES_AT_ONCE = 64
+
+const SOCKET = 'socket'
 
 const ENV_FILE = new RegExp(ENV_FILE_REGEX, 's')
 

@@ -6,6 +6,9 @@ import { CURATED_PATH } from './programs.ts'
 
 const ALLOWED_ENV_KEYS = ['LANG', 'TERM', 'USER']
 
+/** A folder with settings that we make for PHP. */
+export const MORE_PHP_SETTINGS = '/etc/php-in-sandbox'
+
 const FORBIDDEN_ENV_PATTERN = /KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|SENTRY|POSTHOG|STRIPE|ANTHROPIC/i
 
 /** A confined program's whole environment. Of our own variables only those listed above are passed on. */
@@ -23,6 +26,13 @@ export function environmentOf(
     JAVA_TOOL_OPTIONS: `-Djava.io.tmpdir="${tmpDir}"`,
     // Where people write a decimal comma, awk and its like would else read "12.50" as 12.
     LC_NUMERIC: 'C',
+    ...(process.platform === 'linux' && {
+      // As the model writes. In some Chinese and Japanese locales bash takes a quotation mark for a part of a letter, and
+      // what was judged as a text runs as a command.
+      LC_CTYPE: 'C.UTF-8',
+      // Besides the usual folder, which the empty name in front stands for.
+      PHP_INI_SCAN_DIR: `:${MORE_PHP_SETTINGS}`,
+    }),
     ...(developerFolder && developerEnvironment(developerFolder, CURATED_PATH)),
   }
   // The profile hides this file, and git stops at one that it sees but may not read.

@@ -3,6 +3,7 @@ import { existsSync, statSync } from 'node:fs'
 import { readdir, readlink } from 'node:fs/promises'
 import { inFolder } from '../../path-guard/in-folder.ts'
 import { contains } from '../../path-guard/path-guard.ts'
+import { MORE_PHP_SETTINGS } from '../environment.ts'
 import { type Confinement, deniedPaths, deniedPrograms, foldersToPin, type ProfileInput } from '../policy.ts'
 import { TRIAL, whyBwrapFails } from './bwrap-trial.mjs'
 import { fromBytePath, toBytePath } from './byte-paths.ts'
@@ -45,8 +46,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ...system,
     // Also where TMPDIR names another folder: the second bwrap that many masks need begins with a mount there.
     ...['--dir', '/tmp'],
-    ...['--file', '5', '/etc/gitconfig'],
-    ...['--file', '6', '/etc/popt'],
+    ...Object.keys(GENERATED_SETTINGS).flatMap((path, index) => ['--file', `${5 + index}`, path]),
     ...onlyToRead.flatMap(path => ['--ro-bind', path, path]),
     ...writable.flatMap(path => ['--bind', path, path]),
     ...['--bind', toBytePath(policy.tmpDir), toBytePath(policy.tmpDir)],
@@ -76,8 +76,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
       // A command may use sockets of its own: other programs' in the workspace are masked, since the search for
       // credentials finds them too. For our git not all is searched, so it goes without sockets.
       syscallFilter({ localSockets: !policy.allowUnrestrictedNetwork && policy.program === 'command' }),
-      Buffer.from(GIT_SETTINGS),
-      Buffer.from(RSYNC_WITHOUT_SOCKETS),
+      ...Object.values(GENERATED_SETTINGS).map(text => Buffer.from(text)),
     ],
   }
 }
@@ -92,8 +91,13 @@ const ISOLATION = [
   ...['--cap-drop', 'ALL'],
 ]
 
-/** A masked file has only the size and modification time of the real one, so git must compare nothing else. */
-const GIT_SETTINGS = '[core]\n\tcheckStat = minimal\n'
+const GENERATED_SETTINGS = {
+  // A masked file has only the size and modification time of the real one, so git must compare nothing else.
+  '/etc/gitconfig': '[core]\n\tcheckStat = minimal\n',
+  '/etc/popt': RSYNC_WITHOUT_SOCKETS,
+  // PHP does not heed TMPDIR by itself, and its server ends where it can make no lock.
+  [`${MORE_PHP_SETTINGS}/scratch.ini`]: `opcache.lockfile_path=\${TMPDIR}\nsession.save_path=\${TMPDIR}\n`,
+}
 
 /** The entries of /etc that programs need. The rest stays out, since /etc also holds keys and passwords. */
 const SYSTEM_SETTINGS =
@@ -128,8 +132,8 @@ async function systemFolders(): Promise<string[]> {
     ...(await Promise.all(linked)).flat(),
     ...[...settings, 'ssl/openssl.cnf', ...CERTIFICATES].flatMap(name => readable(`/etc/${name}`)),
     ...['ca-certificates', ...PROGRAM_DATA].flatMap(name => readable(`/var/lib/${name}`)),
-    // LibreOffice does not heed TMPDIR. It could use /tmp, but a script may save its results there: they would be lost.
-    ...['--perms', '1777', '--tmpfs', '/var/tmp'],
+    // LibreOffice makes a socket there. There is no room for files: what a script moved there would seem saved, and be lost.
+    ...['--perms', '1777', '--size', '4096', '--tmpfs', '/var/tmp'],
     ...['--proc', '/proc'],
     ...['--dev', '/dev', '--tmpfs', '/dev/shm', '--remount-ro', '/dev'],
   ]
@@ -207,8 +211,8 @@ const credentialsOfGit = ({ gitFolder }: ProfileInput, signal?: AbortSignal) =>
 
 /** The settings of PHP's server, which lie among the others of PHP and can hold passwords. */
 async function phpServers(): Promise<string[]> {
-  const versions = await readdir('/etc/php').catch(() => [])
-  return ['/etc/php/php-fpm.d', '/etc/php8/fpm', ...versions.map(version => `/etc/php/${version}/fpm`)]
+  const names = await readdir('/etc/php').catch(() => [])
+  return ['/etc/php8/fpm', ...names.map(name => `/etc/php/${name}${name.includes('fpm') ? '' : '/fpm'}`)]
 }
 
 /** The denied trees and programs that the command would see. */

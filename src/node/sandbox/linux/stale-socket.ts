@@ -11,6 +11,8 @@ import { inFolder } from '../../path-guard/in-folder.ts'
 /** For /etc/popt, where `rsync` looks up what its options stand for. */
 export const RSYNC_WITHOUT_SOCKETS = `rsync alias -a -a --no-D
 rsync alias --archive --archive --no-D
+rsync alias -D --no-D
+rsync alias --specials --no-specials
 `
 
 /** Makes a socket that nobody can open and no program serves. */

@@ -335,11 +335,14 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     expect(result.stderrTail.match(/Permission denied/g)).toHaveLength(2)
   })
 
-  test('numbers have a decimal point, and texts are UTF-8, whatever language the person speaks', async () => {
-    vi.stubEnv('LC_ALL', 'de_DE.UTF-8')
+  test.each([
+    ['de_DE.UTF-8', 'LC_CTYPE="de_DE.UTF-8"'],
+    ['zh_TW.BIG5', 'LC_CTYPE=C.UTF-8'],
+  ])('numbers have a decimal point and texts are UTF-8 in the locale %s', async (locale, encoding) => {
+    vi.stubEnv('LC_ALL', locale)
     onTestFinished(() => void vi.unstubAllEnvs())
     const { stdoutTail } = await run('locale | grep -e CTYPE -e MESSAGES -e NUMERIC')
-    expect(stdoutTail).toBe('LC_CTYPE=C.UTF-8\nLC_NUMERIC=C\nLC_MESSAGES="de_DE.UTF-8"\n')
+    expect(stdoutTail).toBe(`${encoding}\nLC_NUMERIC=C\nLC_MESSAGES="${locale}"\n`)
   })
 
   test.skipIf(isRoot)('a folder closed to the search for credentials stays closed', async () => {

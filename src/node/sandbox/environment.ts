@@ -26,13 +26,8 @@ export function environmentOf(
     JAVA_TOOL_OPTIONS: `-Djava.io.tmpdir="${tmpDir}"`,
     // Where people write a decimal comma, awk and its like would else read "12.50" as 12.
     LC_NUMERIC: 'C',
-    ...(process.platform === 'linux' && {
-      // As the model writes. In some Chinese and Japanese locales bash takes a quotation mark for a part of a letter, and
-      // what was judged as a text runs as a command.
-      LC_CTYPE: 'C.UTF-8',
-      // Besides the usual folder, which the empty name in front stands for.
-      PHP_INI_SCAN_DIR: `:${MORE_PHP_SETTINGS}`,
-    }),
+    // Besides the usual folder, which the empty name in front stands for.
+    PHP_INI_SCAN_DIR: `:${MORE_PHP_SETTINGS}`,
     ...(developerFolder && developerEnvironment(developerFolder, CURATED_PATH)),
   }
   // The profile hides this file, and git stops at one that it sees but may not read.
@@ -56,6 +51,9 @@ export function environmentOf(
   }
   // Says the same as LC_ALL, which would prevail over LC_NUMERIC.
   if (own.LC_ALL) environment.LANG = own.LC_ALL
+  // Commands are written in UTF-8. In some older Chinese and Japanese locales bash takes a quotation mark for a part of a
+  // letter, and what was judged as a text runs as a command.
+  if (!/utf-?8/i.test(environment.LANG ?? '')) environment.LC_CTYPE = 'C.UTF-8'
   // None of the names above is forbidden; this check guards against a careless addition to the list.
   const leak = Object.keys(environment).find(name => FORBIDDEN_ENV_PATTERN.test(name))
   if (leak) throw new Error(`env leak: ${leak}`)

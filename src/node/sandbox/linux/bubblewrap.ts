@@ -46,7 +46,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ...system,
     // Also where TMPDIR names another folder: the second bwrap that many masks need begins with a mount there.
     ...['--dir', '/tmp'],
-    ...Object.keys(GENERATED_SETTINGS).flatMap((path, index) => ['--file', `${5 + index}`, path]),
+    ...Object.keys(GENERATED_FILES).flatMap((path, index) => ['--file', `${5 + index}`, path]),
     ...onlyToRead.flatMap(path => ['--ro-bind', path, path]),
     ...writable.flatMap(path => ['--bind', path, path]),
     ...['--bind', toBytePath(policy.tmpDir), toBytePath(policy.tmpDir)],
@@ -76,7 +76,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
       // A command may use sockets of its own: other programs' in the workspace are masked, since the search for
       // credentials finds them too. For our git not all is searched, so it goes without sockets.
       syscallFilter({ localSockets: !policy.allowUnrestrictedNetwork && policy.program === 'command' }),
-      ...Object.values(GENERATED_SETTINGS).map(text => Buffer.from(text)),
+      ...Object.values(GENERATED_FILES).map(text => Buffer.from(text)),
     ],
   }
 }
@@ -91,12 +91,15 @@ const ISOLATION = [
   ...['--cap-drop', 'ALL'],
 ]
 
-const GENERATED_SETTINGS = {
+const GENERATED_FILES = {
   // A masked file has only the size and modification time of the real one, so git must compare nothing else.
   '/etc/gitconfig': '[core]\n\tcheckStat = minimal\n',
   '/etc/popt': RSYNC_WITHOUT_SOCKETS,
   // PHP does not heed TMPDIR by itself, and its server ends where it can make no lock.
   [`${MORE_PHP_SETTINGS}/scratch.ini`]: `opcache.lockfile_path=\${TMPDIR}\nsession.save_path=\${TMPDIR}\n`,
+  // LibreOffice makes a socket in this folder. A file that a script moved there would seem saved, and be lost: so this one
+  // takes all the room that there is.
+  '/var/tmp/full': ' ',
 }
 
 /** The entries of /etc that programs need. The rest stays out, since /etc also holds keys and passwords. */
@@ -104,7 +107,7 @@ const SYSTEM_SETTINGS =
   /^(alternatives|fonts|group|hosts|ld\.so\.cache|localtime|nsswitch\.conf|passwd|services)$/
 
 /** Those of ImageMagick stay out too: on many systems they forbid it to read PDFs. */
-const PROGRAM_SETTINGS = /^(java.*|libreoffice|maven|php(8|\.d|\.ini)?|R|texmf)$/
+const PROGRAM_SETTINGS = /^(java.*|libreoffice|maven|papersize|php(8|\.d|\.ini)?|R|texmf)$/
 
 const PROGRAM_DATA = ['gems', 'libreoffice', 'texmf']
 
@@ -132,7 +135,6 @@ async function systemFolders(): Promise<string[]> {
     ...(await Promise.all(linked)).flat(),
     ...[...settings, 'ssl/openssl.cnf', ...CERTIFICATES].flatMap(name => readable(`/etc/${name}`)),
     ...['ca-certificates', ...PROGRAM_DATA].flatMap(name => readable(`/var/lib/${name}`)),
-    // LibreOffice makes a socket there. There is no room for files: what a script moved there would seem saved, and be lost.
     ...['--perms', '1777', '--size', '4096', '--tmpfs', '/var/tmp'],
     ...['--proc', '/proc'],
     ...['--dev', '/dev', '--tmpfs', '/dev/shm', '--remount-ro', '/dev'],

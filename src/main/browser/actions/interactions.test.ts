@@ -113,7 +113,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
   const { agent, open, refs, views } = await startBrowser({
     '/': `<select title=Size><option value=s>Small<option value=l>Large</select>
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
-      <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>`,
+      <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
+      <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">`,
   })
   await open('/')
   const ref = await refs()
@@ -132,11 +133,12 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Name', 'Ada', 'filled'],
     ['Letter', 'Dear Ada', 'filled'],
     ['Letter', 'Dear Eve', 'filled'],
+    ['Arrival', '14 March', 'filled'],
   ] as const) {
     expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
   }
   const values = `[...document.querySelectorAll('select, input')].map(field => field.value)`
-  expect(await views.all[0]?.page.run(values)).toEqual(['l', '2026-03-07', '3', 'on', '', 'Ada'])
+  expect(await views.all[0]?.page.run(values)).toEqual(['l', '2026-03-07', '3', 'on', '', 'Ada', '14 March'])
   await expect(agent({ kind: 'click', target: ref('Photo') })).rejects.toThrow(
     'only-the-person-can-choose-a-file',
   )

@@ -89,6 +89,8 @@ function enterText(element: Element, text: string, append: boolean): Interaction
   element.dispatchEvent(
     new InputEvent('input', { bubbles: true, composed: true, inputType: 'insertText', data: text }),
   )
+  // Some date pickers read what was typed when a key is released, and otherwise put back the date that they had.
+  element.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true }))
   element.dispatchEvent(new Event('change', { bubbles: true }))
   return { ok: true }
 }

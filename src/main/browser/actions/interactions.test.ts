@@ -114,7 +114,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     '/': `<select title=Size><option value=s>Small<option value=l>Large</select>
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
-      <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">`,
+      <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
+      <div contenteditable=true title=Essay onpaste="return false"></div>`,
   })
   await open('/')
   const ref = await refs()
@@ -134,6 +135,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Letter', 'Dear Ada', 'filled'],
     ['Letter', 'Dear Eve', 'filled'],
     ['Arrival', '14 March', 'filled'],
+    ['Essay', 'Copied', 'value-not-accepted.'],
   ] as const) {
     expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
   }
@@ -142,6 +144,67 @@ test('a field takes what it understands, and otherwise keeps what it had and say
   await expect(agent({ kind: 'click', target: ref('Photo') })).rejects.toThrow(
     'only-the-person-can-choose-a-file',
   )
+})
+
+test('an editor holds the text with its lines, and keeps what stood there', async () => {
+  const { agent, open, refs, views } = await startBrowser({
+    '/': `<div id=plain contenteditable=true title=Plain><h2>Plan</h2><p>See <a href=/>menu</a></p></div>
+      <div id=note contenteditable=plaintext-only role=textbox title=Note>Plan</div>
+      <div id=own contenteditable=true title=Own></div><script>
+      // Keeps its own text, draws it anew whatever happens, and knows the selection only from time to time.
+      let text = 'Plan'
+      let isAllSelected = false
+      const draw = () => setTimeout(() => { own.innerText = text })
+      draw()
+      setInterval(() => { isAllSelected = !getSelection().isCollapsed }, 100)
+      own.onpaste = own.oncut = event => {
+        event.preventDefault()
+        if (isAllSelected) text = ''
+        if (event.type === 'paste') text += event.clipboardData.getData('text/plain')
+        draw()
+      }
+      own.oninput = ({ data }) => { text += data; draw() }</script>`,
+  })
+  await open('/')
+  const ref = await refs()
+  const write = async (kind: 'fill' | 'type', value: string) => {
+    for (const name of ['Plain', 'Note', 'Own']) await agent({ kind, target: ref(name), value })
+    return inPage(views.all[0]?.page as Page, 'return [plain.innerHTML, note.textContent, text]')
+  }
+  expect(await write('type', '\n\nRegards\nAnn')).toEqual([
+    '<h2>Plan</h2><p>See <a href="/">menu</a></p><p><br></p><p>Regards</p><p>Ann</p>',
+    'Plan\n\nRegards\nAnn',
+    'Plan\n\nRegards\nAnn',
+  ])
+  expect(await write('fill', '')).toEqual(['<h2><br></h2>', '', ''])
+  expect(await write('fill', 'Hi\nEve')).toEqual(['<h2>Hi</h2><div>Eve</div>', 'Hi\nEve', 'Hi\nEve'])
+})
+
+test('a text for one editor never reaches another, whatever the page does once the first has the focus', async () => {
+  const { agent, open, refs, views } = await startBrowser({
+    '/': '<div id=ann contenteditable=true title="To Ann"></div><div id=bob contenteditable=true></div>',
+  })
+  const cases: [change: string, outcome: RegExp, held: string][] = [
+    ['ann.title = "To Bob"', /is stale/, ''],
+    ['ann.outerHTML = ann.outerHTML', /is stale/, ''],
+    ['ann.onfocus = () => bob.focus(); bob.focus()', /not-focusable/, ''],
+    ['bob.focus()', /written/, 'Dear Ann'],
+    ['ann.title = ""', /written/, 'Dear Ann'],
+  ]
+  for (const [change, outcome, held] of cases) {
+    await open('/')
+    const target = (await refs())('To Ann')
+    const page = views.all[0]?.page as Page
+    await inPage(page, `ann.onfocus = () => { ann.onfocus = null; setTimeout(() => { ${change} }, 50) }`)
+    const writing = agent({ kind: 'fill', target, value: 'Dear Ann' })
+    expect(
+      await writing.then(
+        () => 'written',
+        error => error.message,
+      ),
+    ).toMatch(outcome)
+    expect(await inPage(page, 'return [ann.innerText, bob.innerText]')).toEqual([held, ''])
+  }
 })
 
 test('a click does what a person would see of it, and says what the page wanted besides', async () => {

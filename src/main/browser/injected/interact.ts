@@ -1,8 +1,12 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
-import { hasFocus, isDisabled, locate } from './elements.ts'
+import { activeElement, hasFocus, isDisabled, locate } from './elements.ts'
 import { selectorOf } from './snapshot.ts'
 
-export function interact(interaction: Interaction, target: ElementLocator, text: string): InteractionAnswer {
+export async function interact(
+  interaction: Interaction,
+  target: ElementLocator,
+  text: string,
+): Promise<InteractionAnswer> {
   const element = locate(target)
   if (typeof element === 'string') return { ok: false, reason: element === 'missing' ? 'stale' : element }
   if (isDisabled(element)) return { ok: false, reason: 'disabled' }
@@ -15,7 +19,13 @@ export function interact(interaction: Interaction, target: ElementLocator, text:
   const restoreHints = hintsOf(element)
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
   restoreHints()
-  if (interaction !== 'focus') return enterText(element, text, interaction === 'type')
+  if (interaction !== 'focus') {
+    const isStale = () => {
+      restoreHints()
+      return locate(target) !== element
+    }
+    return enterText(element, text, interaction === 'type', isStale)
+  }
   // The key that follows goes wherever the focus is, and the person approved it for this element only.
   return hasFocus(element)
     ? { ok: true, selector: selectorOf(element) }
@@ -78,19 +88,30 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
   return { ok: true }
 }
 
-function enterText(element: Element, text: string, append: boolean): InteractionAnswer {
+async function enterText(
+  element: Element,
+  text: string,
+  append: boolean,
+  isStale: () => boolean,
+): Promise<InteractionAnswer> {
+  const isRich = isRichText(element)
   const refusal =
     element instanceof HTMLSelectElement
       ? choose(element, text)
       : 'value' in element
         ? setValue(element, append ? `${element.value}${text}` : text)
-        : editInPlace(element, text, append)
+        : isRich
+          ? await paste(element, text, append, isStale)
+          : setPlainText(element, text, append)
   if (refusal) return { ok: false, reason: refusal }
-  element.dispatchEvent(
-    new InputEvent('input', { bubbles: true, composed: true, inputType: 'insertText', data: text }),
-  )
-  // Some date pickers read what was typed when a key is released, and otherwise put back the date that they had.
-  element.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true }))
+  // Some editors would insert the text of this event as well.
+  if (!isRich) {
+    element.dispatchEvent(
+      new InputEvent('input', { bubbles: true, composed: true, inputType: 'insertText', data: text }),
+    )
+    // Some date pickers read what was typed when a key is released, and otherwise put back the date that they had.
+    element.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true }))
+  }
   element.dispatchEvent(new Event('change', { bubbles: true }))
   return { ok: true }
 }
@@ -105,7 +126,54 @@ function choose(list: HTMLSelectElement, text: string): InteractionRefusal | und
   return undefined
 }
 
-function editInPlace(element: Element, text: string, append: boolean): InteractionRefusal | undefined {
+/**
+ * Leaves out elements for plain text only: a pasted line would become an element there, and a page that reads the text
+ * content would find all lines run together.
+ */
+const isRichText = (element: Element): element is HTMLElement =>
+  element instanceof HTMLElement &&
+  element.isContentEditable &&
+  element.contentEditable !== 'plaintext-only' &&
+  !('value' in element)
+
+/**
+ * Pastes the text as a person would, or cuts what is there if none is to be left. Most editors keep a document of their own:
+ * what is merely written into the page they overlook, or take without its lines.
+ */
+async function paste(
+  editor: HTMLElement,
+  text: string,
+  append: boolean,
+  isStale: () => boolean,
+): Promise<InteractionRefusal | 'stale' | undefined> {
+  // With nothing selected, a code editor would cut the whole line.
+  if (append && !text) return undefined
+  const select = () => {
+    getSelection()?.selectAllChildren(editor)
+    if (append) getSelection()?.collapseToEnd()
+  }
+  select()
+  // Some editors look at the selection only every 100 ms.
+  await pause(150)
+  // By now the page may use it for another message, or have opened a dialog that keeps the focus.
+  if (isStale()) return 'stale'
+  select()
+  if (!activeElement().contains(editor)) return 'not-focusable'
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  const event = { bubbles: true, cancelable: true, composed: true, clipboardData }
+  const isLeftToBrowser = editor.dispatchEvent(new ClipboardEvent(text ? 'paste' : 'cut', event))
+  // Some editors have by now selected a hidden element instead, and take from there what the browser inserts.
+  if (isLeftToBrowser) document.execCommand(text ? 'insertText' : 'delete', false, text)
+  // Many editors show only a moment later what they took. A page that forbids pasting takes nothing.
+  await pause(50)
+  const isEmpty = !editor.textContent?.trim() && !editor.querySelector('img')
+  return text.trim() && isEmpty && editor.isConnected ? 'value-not-accepted' : undefined
+}
+
+const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+
+function setPlainText(element: Element, text: string, append: boolean): InteractionRefusal | undefined {
   if (!(element instanceof HTMLElement && element.isContentEditable)) return 'not-editable'
   element.textContent = append ? `${element.textContent}${text}` : text
   return undefined

@@ -115,7 +115,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
-      <div contenteditable=true title=Essay onpaste="return false"></div>`,
+      <div contenteditable=true title=Essay onpaste="return false"></div>
+      <ul><li contenteditable=true title=Item>Milk</ul>`,
   })
   await open('/')
   const ref = await refs()
@@ -135,7 +136,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Letter', 'Dear Ada', 'filled'],
     ['Letter', 'Dear Eve', 'filled'],
     ['Arrival', '14 March', 'filled'],
-    ['Essay', 'Copied', 'value-not-accepted.'],
+    ['Item', 'Bread', 'filled'],
+    ['Essay', 'Copied', 'no-change-seen-look-before-repeating.'],
   ] as const) {
     expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
   }

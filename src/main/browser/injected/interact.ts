@@ -1,4 +1,5 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
+import { matches } from './components.ts'
 import { activeElement, hasFocus, isDisabled, locate } from './elements.ts'
 import { selectorOf } from './snapshot.ts'
 
@@ -98,10 +99,10 @@ async function enterText(
   const refusal =
     element instanceof HTMLSelectElement
       ? choose(element, text)
-      : 'value' in element
-        ? setValue(element, append ? `${element.value}${text}` : text)
-        : isRich
-          ? await paste(element, text, append, isStale)
+      : isRich
+        ? await paste(element, text, append, isStale)
+        : 'value' in element
+          ? setValue(element, append ? `${element.value}${text}` : text)
           : setPlainText(element, text, append)
   if (refusal) return { ok: false, reason: refusal }
   // Some editors would insert the text of this event as well.
@@ -110,7 +111,7 @@ async function enterText(
       new InputEvent('input', { bubbles: true, composed: true, inputType: 'insertText', data: text }),
     )
     // Some date pickers read what was typed when a key is released, and otherwise put back the date that they had.
-    element.dispatchEvent(new KeyboardEvent('keyup', { bubbles: true, composed: true }))
+    element.dispatchEvent(new KeyboardEvent('keyup', { key: 'Unidentified', bubbles: true, composed: true }))
   }
   element.dispatchEvent(new Event('change', { bubbles: true }))
   return { ok: true }
@@ -134,7 +135,7 @@ const isRichText = (element: Element): element is HTMLElement =>
   element instanceof HTMLElement &&
   element.isContentEditable &&
   element.contentEditable !== 'plaintext-only' &&
-  !('value' in element)
+  !matches(element, 'input, textarea, select, button')
 
 /**
  * Pastes the text as a person would, or cuts what is there if none is to be left. Most editors keep a document of their own:
@@ -150,7 +151,11 @@ async function paste(
   if (append && !text) return undefined
   const select = () => {
     getSelection()?.selectAllChildren(editor)
-    if (append) getSelection()?.collapseToEnd()
+    if (!append) return
+    getSelection()?.collapseToEnd()
+    // Into the last line: at a caret behind it, some editors replace everything. The last element of a code editor is empty,
+    // and stands for lines that are not drawn yet.
+    if (editor.lastChild?.hasChildNodes()) getSelection()?.modify('move', 'forward', 'lineboundary')
   }
   select()
   // Some editors look at the selection only every 100 ms.
@@ -162,22 +167,30 @@ async function paste(
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', text)
   const event = { bubbles: true, cancelable: true, composed: true, clipboardData }
+  const before = editor.innerHTML
   const isLeftToBrowser = editor.dispatchEvent(new ClipboardEvent(text ? 'paste' : 'cut', event))
   // Some editors have by now selected a hidden element instead, and take from there what the browser inserts.
   if (isLeftToBrowser) document.execCommand(text ? 'insertText' : 'delete', false, text)
-  // Many editors show only a moment later what they took. A page that forbids pasting takes nothing.
+  // Many editors show only a moment later what they took. A page that forbids pasting takes nothing, while others turn
+  // the text into a tag or a file beside the editor.
   await pause(50)
-  const isEmpty = !editor.textContent?.trim() && !editor.querySelector('img')
-  return text.trim() && isEmpty && editor.isConnected ? 'value-not-accepted' : undefined
+  const isUnchanged = editor.isConnected && editor.innerHTML === before
+  return isUnchanged && essenceOf(editor.textContent) !== essenceOf(text)
+    ? 'no-change-seen-look-before-repeating'
+    : undefined
 }
 
-const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+/** Not by "setTimeout": a page that clears all timers there are would end this one too. */
+const pause = (delay: number) => scheduler.postTask(() => {}, { delay })
 
 function setPlainText(element: Element, text: string, append: boolean): InteractionRefusal | undefined {
   if (!(element instanceof HTMLElement && element.isContentEditable)) return 'not-editable'
   element.textContent = append ? `${element.textContent}${text}` : text
   return undefined
 }
+
+/** A line break in a field of one line, or a space around an address, is dropped as when a person pastes it. */
+const essenceOf = (text: unknown) => String(text).replace(/\s/g, '').toLowerCase()
 
 /** Inputs whose value is no text that a person enters. */
 const NO_TEXT_FIELDS = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio', 'reset', 'submit']
@@ -193,9 +206,7 @@ function setValue(element: Element & { value: unknown }, value: string): Interac
   const { prototype } = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement
   const before = element.value
   Reflect.set(prototype, 'value', value, element)
-  // A line break in a field of one line, or a space around an address, is dropped as when a person pastes it.
-  const essence = (text: unknown) => String(text).replace(/\s/g, '').toLowerCase()
-  if (essence(element.value) === essence(value)) return undefined
+  if (essenceOf(element.value) === essenceOf(value)) return undefined
   Reflect.set(prototype, 'value', before, element)
   return 'value-not-accepted'
 }

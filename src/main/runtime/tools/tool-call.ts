@@ -4,7 +4,7 @@ import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import type { ToolArguments } from './tool-arguments.ts'
 
-const MAX_RESULT_LENGTH = 48_000
+export const MAX_RESULT_LENGTH = 48_000
 
 /** A call of a tool that the main process serves, once the dispatcher has let it pass. */
 export interface ToolCall {

@@ -69,6 +69,8 @@ export type BrowserActionResult =
       url: string
       title: string
       revision: number
+      /** The page has more elements than were asked for. */
+      truncated?: true
       elements: SnapshotElement[]
     }
   | {

@@ -64,10 +64,13 @@ export async function execute(
       }
     }
     case 'snapshot': {
-      const script = snapshotScript(clampSnapshotElements(action.maxElements))
-      const answer = await acrossNavigation(tab, () => page.run(script))
-      const elements = browser.references.publish(tab.id, tab.revision, parseRawElements(answer))
-      return { kind: 'snapshot', ...whereIs(tab), revision: tab.revision, elements }
+      const limit = clampSnapshotElements(action.maxElements)
+      // One more than asked for tells whether there are more.
+      const script = snapshotScript(limit + 1)
+      const found = parseRawElements(await acrossNavigation(tab, () => page.run(script)))
+      const elements = browser.references.publish(tab.id, tab.revision, found.slice(0, limit))
+      const truncated = found.length > limit && { truncated: true as const }
+      return { kind: 'snapshot', ...whereIs(tab), revision: tab.revision, ...truncated, elements }
     }
     case 'screenshot':
       return acrossNavigation(tab, () => screenshot(browser, tab))

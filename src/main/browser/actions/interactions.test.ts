@@ -25,7 +25,14 @@ test('a snapshot lists what can be seen and used, and never what a field holds',
     ['form', '', '', false],
     ['input', 'matches', '', false],
   ])
-  expect((await agent({ kind: 'snapshot', maxElements: 2 })).elements).toHaveLength(2)
+  const truncated = async (maxElements: number) => {
+    const { elements, truncated } = await agent({ kind: 'snapshot', maxElements })
+    return [elements.length, truncated]
+  }
+  expect([await truncated(7), await truncated(8)]).toEqual([
+    [7, true],
+    [8, undefined],
+  ])
   expect(await agent({ kind: 'read', maxChars: 2 })).toMatchObject({ text: 'Go', truncated: true })
 })
 

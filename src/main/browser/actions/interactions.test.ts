@@ -79,6 +79,55 @@ test('a page made of web components is read and used like any other', async () =
   await agent({ kind: 'wait', condition: { kind: 'text', text: 'Send42' } })
 })
 
+test('what is drawn only after scrolling is read too, without what is hidden, and keeps its links', async () => {
+  const chapters = [
+    'Only text',
+    '<table><tr><th><th>Setup<th>Monthly<tr><td>Basic<td><td><p>30 €</table>',
+    '<p>See <a href=/>the <b>shop</b></a>.</p><pre>a\n  b</pre>',
+    '<p hidden>No</p><p style="visibility: hidden">No</p><details><summary>More</summary>No</details>',
+    '<textarea>No</textarea><video>No</video><p style="content-visibility: hidden">No</p>End',
+  ].map(content => `<section style="content-visibility: auto; height: 100px">${content}</section>`)
+  const { agent, open, read } = await startBrowser({
+    '/': `<p style="height: 9000px">Start</p>${chapters.join('')}`,
+  })
+  await open('/')
+  expect(await read()).toBe(
+    'Start\nOnly text\n\tSetup\tMonthly\nBasic\t\t30 €\nSee the shop.\na\n  b\nMore\nEnd',
+  )
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements.map(({ tag, text }) => [tag, text])).toEqual([
+    ['a', 'the shop'],
+    ['textarea', ''],
+  ])
+  expect(await agent({ kind: 'read', maxChars: 15 })).toMatchObject({
+    text: 'Start\nOnly text',
+    truncated: true,
+  })
+  await agent({ kind: 'wait', condition: { kind: 'text', text: 'End' } })
+})
+
+test('web components in a table leave it its columns', async () => {
+  const { open, read } = await startBrowser({
+    '/': `<table><tr><th><th>Setup<th>Monthly</tr> <tr> <td>Basic</td> <td></td> <td><x-price>30 €</x-price></td> </tr>
+      <tr><td><x-price>Pro</x-price><p>for two</p><td>9 €<td>50 €</table><script>
+      customElements.define('x-price', class extends HTMLElement {
+        constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '<div><slot></slot></div>' }
+      })</script>`,
+  })
+  await open('/')
+  expect(await read()).toBe('Setup\tMonthly\nBasic\t\t30 €\nPro\nfor two\n\t9 €\t50 €')
+})
+
+test('a PDF says how it can be read, and a wait does not take that for its text', async () => {
+  const { agent, open, read } = await startBrowser({
+    '/report': (_, response) => response.setHeader('content-type', 'application/pdf').end('%PDF-1.4'),
+  })
+  await open('/report')
+  expect(await read()).toContain('web_fetch')
+  const waiting = agent({ kind: 'wait', condition: { kind: 'text', text: 'PDF' }, timeoutMs: 0 })
+  await expect(waiting).rejects.toMatchObject(failure('WAIT_TIMEOUT'))
+})
+
 test('the agent fills, types, presses and clicks by reference, each after its own approval', async () => {
   const { agent, open, read, refs, authorize, receipts, site } = await startBrowser({
     '/': `<form onsubmit="out.append('sent ' + city.value); return false"><input id=city title=City></form>

@@ -92,15 +92,15 @@ test('what is drawn only after scrolling is read too, without what is hidden, an
   })
   await open('/')
   expect(await read()).toBe(
-    'Start\nOnly text\n\tSetup\tMonthly\nBasic\t\t30 €\nSee the shop.\na\n  b\nMore\nEnd',
+    'Start\n\nOnly text\n\tSetup\tMonthly\nBasic\t\t\n\n30 €\n\nSee the shop.\n\na\n  b\nMore\nEnd',
   )
   const { elements } = await agent({ kind: 'snapshot' })
   expect(elements.map(({ tag, text }) => [tag, text])).toEqual([
     ['a', 'the shop'],
     ['textarea', ''],
   ])
-  expect(await agent({ kind: 'read', maxChars: 15 })).toMatchObject({
-    text: 'Start\nOnly text',
+  expect(await agent({ kind: 'read', maxChars: 16 })).toMatchObject({
+    text: 'Start\n\nOnly text',
     truncated: true,
   })
   await agent({ kind: 'wait', condition: { kind: 'text', text: 'End' } })

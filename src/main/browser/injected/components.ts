@@ -37,105 +37,43 @@ const holdsComponent = (element: Element): boolean =>
     ({ shadowRoot, localName }) => shadowRoot !== null || localName === 'slot',
   )
 
-/**
- * What has `content-visibility: auto` is drawn only near the view, as is usual for the chapters of long pages. Until then
- * its `innerText` is empty.
- */
-const isUndrawn = (part: Element): boolean =>
-  getComputedStyle(part).contentVisibility === 'auto' && (part as HTMLElement).innerText === ''
-
-/** The undrawn parts in an element, and all that is around them. It does not look into them, which would take long. */
-function findUndrawn(root: Element) {
-  const parts = new Set<Element>()
-  const around = new Set<Element>()
-  const look = (element: Element): boolean => {
-    let isAround = isUndrawn(element)
-    if (isAround) parts.add(element)
-    else
-      for (const tree of [element, element.shadowRoot])
-        for (let child = tree?.firstElementChild; child; child = child.nextElementSibling)
-          if (look(child)) isAround = true
-    if (isAround) around.add(element)
-    return isAround
-  }
-  look(root)
-  return { parts, around }
-}
-
-/** What stands in these was typed, or is for browsers that do not know them. */
-const WITHOUT_TEXT = 'textarea, noscript, canvas, iframe, audio, video'
-
-/**
- * The text as a person reads it. A sentence stays in one line, whatever elements it is made of.
- * @param undrawnChars About how much to read of the undrawn parts, which a person sees after scrolling.
- */
-export function renderedText(element: HTMLElement, undrawnChars = 0): string {
-  const undrawn = undrawnChars > 0 ? findUndrawn(element) : undefined
-  const isWhole = (part: Element) => !undrawn?.around.has(part) && !holdsComponent(part)
-  if (isWhole(element)) return element.innerText
-  let charsLeft = undrawnChars
+/** The text as a person reads it. A sentence stays in one line, whatever elements it is made of. */
+export function renderedText(element: HTMLElement): string {
+  if (!holdsComponent(element)) return element.innerText
   const lines: string[] = []
   let line = ''
-  const laidOut = new Set<Element>()
-  /** Has the engine lay out a part with those after it: one by one takes seconds where each line of a page is a part. */
-  const layOut = (part: Element) => {
-    const range = document.createRange()
-    range.setStartBefore(part)
-    let chars = 0
-    for (let next: Element | null = part; next && chars < charsLeft; next = next.nextElementSibling) {
-      laidOut.add(next)
-      range.setEndAfter(next)
-      chars += next.textContent.length
-    }
-    range.getBoundingClientRect()
-  }
   const endLine = () => {
-    // Each cell of a row ends with a tab, which tells nothing after the last one.
-    lines.push(line.replace(/^[^\S\t]+|\t?[^\S\t]*$/g, ''))
+    // A tab ends each cell of a table, and an empty one is a column too.
+    lines.push(line.replace(/^[^\S\t]+/, '').trimEnd())
     line = ''
   }
-  const read = (element: HTMLElement, isWithinUndrawn: boolean) => {
-    const { display } = getComputedStyle(element)
-    if (display === 'none') return
-    if (display === 'table-cell') {
-      // It is read apart, so that a single line stays in the row.
-      const [above, row] = [lines.length, line]
-      line = ''
-      readContent(element, isWithinUndrawn)
-      endLine()
-      const cell = lines.splice(above).filter(Boolean).join('\n')
-      line = `${row}${cell.includes('\n') ? `\n${cell}\n` : cell}\t`
-      return
-    }
-    const isInline = /^(inline|contents)/.test(display) && element.localName !== 'br'
-    if (!isInline) endLine()
-    readContent(element, isWithinUndrawn)
-    if (!isInline) endLine()
-  }
-  const readContent = (element: HTMLElement, isWithinUndrawn: boolean) => {
-    if (matches(element, WITHOUT_TEXT)) return
-    const isUndrawn = isWithinUndrawn || undrawn?.parts.has(element) === true
-    if (isUndrawn && charsLeft <= 0) return
-    // Asked only for its style, what is not drawn would have no size the next time.
-    if (isUndrawn && !isWithinUndrawn && !laidOut.has(element)) layOut(element)
-    if (!isUndrawn && isWhole(element)) {
+  const read = (element: HTMLElement) => {
+    if (!holdsComponent(element)) {
       line += element.innerText
       return
     }
-    const { whiteSpace, visibility, contentVisibility } = getComputedStyle(element)
-    if (contentVisibility === 'hidden') return
-    const keepsSpaces = whiteSpace.startsWith('pre')
-    const isClosed = matches(element, 'details:not([open])')
+    const keepsSpaces = getComputedStyle(element).whiteSpace.startsWith('pre')
     for (const node of contentOf(element)) {
-      if (isClosed && node.nodeName !== 'SUMMARY') continue
-      if (node instanceof HTMLElement) read(node, isUndrawn)
-      if (!(node instanceof Text) || (isUndrawn && visibility !== 'visible')) continue
-      const text = keepsSpaces ? node.data : node.data.replace(/\s+/g, ' ')
-      line += !keepsSpaces && ' \t'.includes(line.slice(-1)) ? text.trimStart() : text
-      if (isUndrawn) charsLeft -= text.trim().length
+      if (node instanceof Text) {
+        const text = keepsSpaces ? node.data : node.data.replace(/\s+/g, ' ')
+        line += /\s/.test(line.slice(-1)) && !keepsSpaces ? text.trimStart() : text
+      }
+      // A "noscript" is not drawn either, and would tell the agent to turn scripts on.
+      if (!(node instanceof HTMLElement) || node.localName === 'noscript') continue
+      const { display } = getComputedStyle(node)
+      if (display === 'none') continue
+      if (display === 'table-cell') {
+        const cell = renderedText(node)
+        line += cell.includes('\n') ? `\n${cell}\n\t` : `${cell}\t`
+        continue
+      }
+      const isInline = /^(inline|contents)/.test(display) && node.localName !== 'br'
+      if (!isInline) endLine()
+      read(node)
+      if (!isInline) endLine()
     }
   }
-  readContent(element, false)
+  read(element)
   endLine()
   return lines.filter(Boolean).join('\n')
 }

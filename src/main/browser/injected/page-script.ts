@@ -3,13 +3,11 @@ import { renderedText } from './components.ts'
 import { hasFocus, isVisible, locate } from './elements.ts'
 import { interact } from './interact.ts'
 import { focusedElement, snapshot } from './snapshot.ts'
+import { withAllDrawn } from './undrawn-parts.ts'
 
 // Both come from the wrapper in `page-scripts.ts`.
 declare const request: PageRequest
 declare const respond: (answer: unknown) => void
-
-/** Of what is not drawn yet, a wait looks through as much as a read can return. */
-const MAX_SEARCHED_CHARS = 100_000
 
 /** The engine draws a PDF where no script can look. */
 const IS_PDF = 'This is a PDF, which cannot be read here. Use web_fetch for its text, or take a screenshot.'
@@ -31,21 +29,21 @@ function answer(request: PageRequest): unknown {
   }
 }
 
-function textOfPage(undrawnChars: number): string {
-  return document.body ? renderedText(document.body, undrawnChars) : ''
+function textOfPage(): string {
+  const { body } = document
+  return body ? withAllDrawn(body, () => renderedText(body)) : ''
 }
 
 function read(maxChars: number) {
   if (document.contentType === 'application/pdf') return { text: IS_PDF }
-  // One more than asked for, so that a text which ends there counts as truncated.
-  const text = textOfPage(maxChars + 1)
+  const text = textOfPage()
     .replace(/\n{3,}/g, '\n\n')
     .trim()
   return { text: text.slice(0, maxChars), truncated: text.length > maxChars }
 }
 
 function probe(condition: ProbeCondition): ProbeAnswer {
-  if (condition.kind === 'text') return textOfPage(MAX_SEARCHED_CHARS).includes(condition.text)
+  if (condition.kind === 'text') return textOfPage().includes(condition.text)
   const element = locate(condition.target)
   if (element === 'missing') return false
   if (typeof element === 'string') return element

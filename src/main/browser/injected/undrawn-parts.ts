@@ -10,8 +10,12 @@ export function withAllDrawn<T>(page: Element, work: () => T): T {
   try {
     // What is drawn can hold further such parts.
     for (let parts = undrawnIn([page]); parts.length > 0; parts = undrawnIn(parts)) {
-      const heights = parts.map(part => getComputedStyle(part).height)
-      for (const [at, part] of parts.entries()) drawn.push(draw(part, heights[at] ?? ''))
+      // All are measured first: the engine lays the page out anew after each change.
+      const sized = parts.map(part => {
+        const { width, height } = getComputedStyle(part)
+        return { part, width, height }
+      })
+      drawn.push(...sized.map(draw))
     }
     return work()
   } finally {
@@ -45,14 +49,26 @@ const isUndrawn = (element: Element): boolean =>
   element.hasChildNodes() &&
   element.innerText === ''
 
-/** Keeps the part's height, or the page would jump. Returns the function that undoes it. */
-function draw({ style }: HTMLElement, height: string): () => void {
-  const changes = Object.entries({ 'content-visibility': 'visible', contain: 'strict', height })
-  const before = changes.map(
-    ([name]) => [name, style.getPropertyValue(name), style.getPropertyPriority(name)] as const,
-  )
-  for (const [name, value] of changes) style.setProperty(name, value, 'important')
+/**
+ * The part keeps its size, also the one that the engine remembers for it ("auto"), or the page would move. Returns the
+ * function that undoes it.
+ */
+function draw({ part, width, height }: { part: HTMLElement; width: string; height: string }): () => void {
+  // In a form, a field named "style" takes the place of `form.style`.
+  const style: CSSStyleDeclaration = Reflect.get(HTMLElement.prototype, 'style', part)
+  const hadStyle = part.hasAttribute('style')
+  const before = style.cssText
+  const changes = {
+    'content-visibility': 'visible',
+    contain: 'strict',
+    'contain-intrinsic-size': 'auto none',
+    flex: 'none',
+    width,
+    height,
+  }
+  for (const [name, value] of Object.entries(changes)) style.setProperty(name, value, 'important')
   return () => {
-    for (const property of before) style.setProperty(...property)
+    style.cssText = before
+    part.toggleAttribute('style', hadStyle)
   }
 }

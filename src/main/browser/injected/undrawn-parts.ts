@@ -15,7 +15,8 @@ export function withAllDrawn<T>(page: Element, work: () => T): T {
         const { width, height } = getComputedStyle(part)
         return { part, width, height }
       })
-      drawn.push(...sized.map(draw))
+      // One by one, so that what is drawn already is undone even if a later one fails.
+      for (const part of sized) drawn.push(draw(part))
     }
     return work()
   } finally {

@@ -46,6 +46,7 @@ export const bubblewrap: Confinement = async (policy, program, signal) => {
     ...system,
     // Also where TMPDIR names another folder: the second bwrap that many masks need begins with a mount there.
     ...['--dir', '/tmp'],
+    // Descriptors 3 and 4 bring these options and the filter of system calls.
     ...Object.keys(GENERATED_FILES).flatMap((path, index) => ['--file', `${5 + index}`, path]),
     ...onlyToRead.flatMap(path => ['--ro-bind', path, path]),
     ...writable.flatMap(path => ['--bind', path, path]),

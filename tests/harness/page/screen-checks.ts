@@ -42,8 +42,10 @@ async function violationsOf(page: Page, fixedNames: string[]): Promise<string[]>
     resultTypes: ['violations'],
   }
   // Over the dots, and in a fixed box, axe-core cannot tell the contrast: it would pass all of the sidebar unseen.
+  // And what changes just then, such as a service that connects, would be measured in the middle of its fade.
   const plain = await page.addStyleTag({
-    content: '[data-app-backdrop] { display: none } [data-slot=sidebar-container] { position: absolute }',
+    content: `[data-app-backdrop] { display: none } [data-slot=sidebar-container] { position: absolute }
+      * { transition: none !important }`,
   })
   const { violations } = await page.evaluate<AxeResults>(`axe.run(${JSON.stringify(options)})`)
   await plain.evaluate(style => style.remove())

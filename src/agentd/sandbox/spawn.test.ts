@@ -100,8 +100,8 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ['finds itself', 'python3 -c "import socket; print(socket.gethostbyname(\'localhost\'))"', '127.0.0.1'],
     ['runs what was written for bash', 'false &> "$TMPDIR/log" || echo {a,b}', 'a b'],
     [
-      'has the other folders that programs write to',
-      'ls -d "$XDG_CONFIG_HOME" > /dev/null && mktemp -p /var/tmp > /dev/null && echo a',
+      'can make a socket in /var/tmp, which no compiler takes for a place with room',
+      'mktemp -p /var/tmp > /dev/null && [ ! -r /var/tmp ] && echo a',
       'a',
     ],
     ['can lock', 'python3 -c "import multiprocessing as m; m.Lock(); print(1)"', '1'],

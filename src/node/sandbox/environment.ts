@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { contains } from '../path-guard/path-guard.ts'
 import { developerEnvironment } from './macos/developer-tools.ts'
 import type { ProfileInput } from './policy.ts'
@@ -62,12 +63,13 @@ export function environmentOf(
 }
 
 /**
- * What programs otherwise write in the home folder. Without a cache package managers install nothing, and LibreOffice
- * ends where the folder for its settings does not exist.
+ * What programs otherwise write in the home folder. Without a cache package managers install nothing, and without a
+ * folder for its settings LibreOffice ends. XDG_CONFIG_HOME would give it one too, but also hide the settings that a test
+ * writes to a home folder of its own.
  */
 const insteadOfHome = (scratch: string): Record<string, string> => ({
   npm_config_cache: join(scratch, 'npm'),
   XDG_CACHE_HOME: join(scratch, 'cache'),
-  XDG_CONFIG_HOME: scratch,
+  UserInstallation: pathToFileURL(join(scratch, 'libreoffice')).href,
   TEXMFVAR: join(scratch, 'texmf'),
 })

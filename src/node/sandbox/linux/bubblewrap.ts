@@ -136,7 +136,8 @@ async function systemFolders(): Promise<string[]> {
     ...(await Promise.all(linked)).flat(),
     ...[...settings, 'ssl/openssl.cnf', ...CERTIFICATES].flatMap(name => readable(`/etc/${name}`)),
     ...['ca-certificates', ...PROGRAM_DATA].flatMap(name => readable(`/var/lib/${name}`)),
-    ...['--perms', '1777', '--size', '4096', '--tmpfs', '/var/tmp'],
+    // Closed to a look inside: a compiler without TMPDIR would else choose it, and have no room.
+    ...['--perms', '1333', '--size', '4096', '--tmpfs', '/var/tmp'],
     ...['--proc', '/proc'],
     ...['--dev', '/dev', '--tmpfs', '/dev/shm', '--remount-ro', '/dev'],
   ]

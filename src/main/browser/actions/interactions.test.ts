@@ -58,7 +58,9 @@ test('a field is called what stands beside it, with its kind, on the card too', 
 
 test('a page made of web components is read and used like any other', async () => {
   const { agent, open, read, refs } = await startBrowser({
-    '/': `<order-form><b>Soup</b></order-form><noscript>Turn scripts on.</noscript><script>
+    '/': `<order-form><b>Soup</b></order-form><noscript>Turn scripts on.</noscript>
+      <details><summary>More</summary><p>No <order-field></order-field></p></details>
+      <div style="visibility: hidden">No <order-field></order-field></div><script>
       const define = (name, html) => customElements.define(name, class extends HTMLElement {
         constructor() { super().attachShadow({ mode: 'open' }).innerHTML = html }
       })
@@ -71,7 +73,7 @@ test('a page made of web components is read and used like any other', async () =
       })</script>`,
   })
   await open('/')
-  expect(await read()).toBe('Order Soup by phone, please.\nLess\nGuests Send')
+  expect(await read()).toBe('Order Soup by phone, please.\nLess\nGuests Send\nMore')
   const ref = await refs()
   await agent({ kind: 'fill', target: ref('Guests'), value: '4' })
   await agent({ kind: 'press', key: '2', target: ref('Guests') })
@@ -86,11 +88,14 @@ test('what is drawn only after scrolling is read too, without what is hidden, an
     '<p>See <a href=/>the <b>shop</b></a>.</p><pre>a\n  b</pre>',
     '<p hidden>No</p><p style="visibility: hidden">No</p><details><summary>More</summary>No</details>',
     '<textarea>No</textarea><video>No</video><p style="content-visibility: hidden">No</p>End',
-  ].map(content => `<section style="content-visibility: auto; height: 100px">${content}</section>`)
-  const { agent, open, read } = await startBrowser({
-    '/': `<p style="height: 9000px">Start</p>${chapters.join('')}`,
+  ].map(content => `<section>${content}</section>`)
+  const { agent, open, read, views } = await startBrowser({
+    '/': `<style>section { content-visibility: auto; height: 100px }</style><p style="height: 9000px">Start</p>
+      ${chapters.join('').replace('<section', '<section style="color:red"')}`,
   })
   await open('/')
+  const markup = () => views.all[0]?.page.run('document.body.innerHTML')
+  const before = await markup()
   expect(await read()).toBe(
     'Start\n\nOnly text\n\tSetup\tMonthly\nBasic\t\t\n\n30 €\n\nSee the shop.\n\na\n  b\nMore\nEnd',
   )
@@ -104,6 +109,7 @@ test('what is drawn only after scrolling is read too, without what is hidden, an
     truncated: true,
   })
   await agent({ kind: 'wait', condition: { kind: 'text', text: 'End' } })
+  expect(await markup()).toBe(before)
 })
 
 test('web components in a table leave it its columns', async () => {

@@ -40,10 +40,13 @@ async function poll(ms: number, assertActor: () => void, check: () => Promise<bo
   const deadline = performance.now() + ms
   while (true) {
     assertActor()
+    const began = performance.now()
     if (await check()) return true
-    const left = deadline - performance.now()
-    if (left <= 0) return false
-    await sleep(Math.min(POLL_INTERVAL_MS, left))
+    const now = performance.now()
+    if (now >= deadline) return false
+    // A look at a large page takes long, and holds it up for the person who uses it.
+    const pause = Math.max(POLL_INTERVAL_MS, 2 * (now - began))
+    await sleep(Math.min(pause, deadline - now))
   }
 }
 

@@ -52,16 +52,18 @@ export function renderedText(element: HTMLElement): string {
       line += element.innerText
       return
     }
-    const keepsSpaces = getComputedStyle(element).whiteSpace.startsWith('pre')
+    const { whiteSpace, visibility } = getComputedStyle(element)
+    const keepsSpaces = whiteSpace.startsWith('pre')
     for (const node of contentOf(element)) {
-      if (node instanceof Text) {
+      if (node instanceof Text && visibility === 'visible') {
         const text = keepsSpaces ? node.data : node.data.replace(/\s+/g, ' ')
         line += /\s/.test(line.slice(-1)) && !keepsSpaces ? text.trimStart() : text
       }
       // A "noscript" is not drawn either, and would tell the agent to turn scripts on.
       if (!(node instanceof HTMLElement) || node.localName === 'noscript') continue
       const { display } = getComputedStyle(node)
-      if (display === 'none') continue
+      // Such as what a closed "details" holds. What has no box of its own never counts as visible.
+      if (display !== 'contents' && !node.checkVisibility()) continue
       if (display === 'table-cell') {
         const cell = renderedText(node)
         line += cell.includes('\n') ? `\n${cell}\n\t` : `${cell}\t`

@@ -27,28 +27,27 @@ export function withAllDrawn<T>(page: Element, work: () => T): T {
 /** Does not look into what it finds: asked about an element there, the engine lays out the whole part. */
 function undrawnIn(elements: readonly Element[]): HTMLElement[] {
   const found: HTMLElement[] = []
-  const search = (tree: Node | null) =>
-    tree && document.createTreeWalker(tree, NodeFilter.SHOW_ELEMENT, look).nextNode()
-  const look = (node: Node) => {
-    if (isUndrawn(node as Element)) {
-      found.push(node as HTMLElement)
-      return NodeFilter.FILTER_REJECT
+  const search = (tree: Element | ShadowRoot) => {
+    for (let child = tree.firstElementChild; child; child = child.nextElementSibling) {
+      if (isUndrawn(child)) found.push(child)
+      else searchAll(child)
     }
-    search((node as Element).shadowRoot)
-    return NodeFilter.FILTER_SKIP
   }
-  for (const element of elements) {
+  const searchAll = (element: Element) => {
     search(element)
-    search(element.shadowRoot)
+    if (element.shadowRoot) search(element.shadowRoot)
   }
+  elements.forEach(searchAll)
   return found
 }
 
-const isUndrawn = (element: Element): boolean =>
+const isUndrawn = (element: Element): element is HTMLElement =>
   getComputedStyle(element).contentVisibility === 'auto' &&
   element instanceof HTMLElement &&
   element.hasChildNodes() &&
-  element.innerText === ''
+  element.innerText === '' &&
+  // A picture that is drawn has no text either.
+  ![...element.children].some(child => child.checkVisibility({ contentVisibilityAuto: true }))
 
 /**
  * The part keeps its size, also the one that the engine remembers for it ("auto"), or the page would move. Returns the
@@ -57,7 +56,7 @@ const isUndrawn = (element: Element): boolean =>
 function draw({ part, width, height }: { part: HTMLElement; width: string; height: string }): () => void {
   // In a form, a field named "style" takes the place of `form.style`.
   const style: CSSStyleDeclaration = Reflect.get(HTMLElement.prototype, 'style', part)
-  const hadStyle = part.hasAttribute('style')
+  const attribute = part.getAttribute('style')
   const before = style.cssText
   const changes = {
     'content-visibility': 'visible',
@@ -70,6 +69,9 @@ function draw({ part, width, height }: { part: HTMLElement; width: string; heigh
   for (const [name, value] of Object.entries(changes)) style.setProperty(name, value, 'important')
   return () => {
     style.cssText = before
-    part.toggleAttribute('style', hadStyle)
+    // Unlike this, `removeAttribute` leaves an empty one.
+    if (attribute === null) part.toggleAttribute('style', false)
+    // The page's own rules may ask for its very words.
+    else if (attribute !== part.getAttribute('style')) part.setAttribute('style', attribute)
   }
 }

@@ -178,7 +178,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
       <div contenteditable=true title=Essay onpaste="return false"></div>
-      <ul><li contenteditable=true title=Item>Milk</ul>`,
+      <ul><li contenteditable=true title=Item>Milk</ul>
+      <b contenteditable=true role=spinbutton title=Month onbeforeinput="textContent = event.data.padStart(2, 0); return false">01</b>`,
   })
   await open('/')
   const ref = await refs()
@@ -199,6 +200,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Letter', 'Dear Eve', 'filled'],
     ['Arrival', '14 March', 'filled'],
     ['Item', 'Bread', 'filled'],
+    ['Month', '3', 'filled'],
     ['Essay', 'Copied', 'no-change-seen-look-before-repeating.'],
   ] as const) {
     expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
@@ -223,6 +225,8 @@ test('an editor holds the text with its lines, and keeps what stood there', asyn
       setInterval(() => { isAllSelected = !getSelection().isCollapsed }, 100)
       own.onpaste = own.oncut = event => {
         event.preventDefault()
+        const isLinked = isAllSelected && text && event.clipboardData.getData('text/plain').startsWith('https:')
+        if (isLinked) return
         if (isAllSelected) text = ''
         if (event.type === 'paste') text += event.clipboardData.getData('text/plain')
         draw()
@@ -242,6 +246,8 @@ test('an editor holds the text with its lines, and keeps what stood there', asyn
   ])
   expect(await write('fill', '')).toEqual(['<h2><br></h2>', '', ''])
   expect(await write('fill', 'Hi\nEve')).toEqual(['<h2>Hi</h2><div>Eve</div>', 'Hi\nEve', 'Hi\nEve'])
+  const address = 'https://a.example'
+  expect(await write('fill', address)).toEqual([expect.stringContaining(address), address, address])
 })
 
 test('a text for one editor never reaches another, whatever the page does once the first has the focus', async () => {

@@ -149,6 +149,13 @@ async function paste(
 ): Promise<InteractionRefusal | 'stale' | undefined> {
   // With nothing selected, a code editor would cut the whole line.
   if (append && !text) return undefined
+  // Each part of a date field, such as the day, takes what is typed, but little of what is pasted.
+  const isDatePart = editor.role === 'spinbutton'
+  // Over a text, an address that is pasted only makes a link of it in many editors. So what is there goes first.
+  if (!append && text && editor.textContent && !isDatePart) {
+    await paste(editor, '', false, isStale)
+    return paste(editor, text, true, isStale)
+  }
   const select = () => {
     getSelection()?.selectAllChildren(editor)
     if (!append) return
@@ -166,11 +173,13 @@ async function paste(
   if (!activeElement().contains(editor)) return 'not-focusable'
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', text)
-  const event = { bubbles: true, cancelable: true, composed: true, clipboardData }
+  const options = { bubbles: true, cancelable: true, composed: true }
+  const event = isDatePart
+    ? new InputEvent('beforeinput', { ...options, inputType: 'insertText', data: text })
+    : new ClipboardEvent(text ? 'paste' : 'cut', { ...options, clipboardData })
   const before = editor.innerHTML
-  const isLeftToBrowser = editor.dispatchEvent(new ClipboardEvent(text ? 'paste' : 'cut', event))
   // Some editors have by now selected a hidden element instead, and take from there what the browser inserts.
-  if (isLeftToBrowser) document.execCommand(text ? 'insertText' : 'delete', false, text)
+  if (editor.dispatchEvent(event)) document.execCommand(text ? 'insertText' : 'delete', false, text)
   // Many editors show only a moment later what they took. A page that forbids pasting takes nothing, while others turn
   // the text into a tag or a file beside the editor.
   await pause(50)

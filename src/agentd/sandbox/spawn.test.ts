@@ -99,6 +99,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     ["reads the public certificates of a project's packages", `cat ${CERTIFICATES}`, 'public'],
     ['finds itself', 'python3 -c "import socket; print(socket.gethostbyname(\'localhost\'))"', '127.0.0.1'],
     ['runs what was written for bash', 'false &> "$TMPDIR/log" || echo {a,b}', 'a b'],
+    ['has a folder for settings', 'ls -d "$XDG_CONFIG_HOME" > /dev/null && echo a', 'a'],
     [
       'can make a socket in /var/tmp, which no compiler takes for a place with room',
       'mktemp -p /var/tmp > /dev/null && [ ! -r /var/tmp ] && echo a',

@@ -52,7 +52,7 @@ export type InteractionRefusal =
   | 'no-such-option'
   /** Such as "31.12." in a date field. */
   | 'value-not-accepted'
-  | 'no-change-seen-look-before-repeating'
+  | 'may-not-be-as-asked-look-before-repeating'
   | 'only-the-person-can-choose-a-file'
 
 /** False means "not yet". */

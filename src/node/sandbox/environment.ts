@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { contains } from '../path-guard/path-guard.ts'
 import { developerEnvironment } from './macos/developer-tools.ts'
 import type { ProfileInput } from './policy.ts'
@@ -64,12 +63,11 @@ export function environmentOf(
 
 /**
  * What programs otherwise write in the home folder. Without a cache package managers install nothing, and without a
- * folder for its settings LibreOffice ends. XDG_CONFIG_HOME would give it one too, but also hide the settings that a test
- * writes to a home folder of its own.
+ * folder for their settings LibreOffice and many a project's generator end.
  */
 const insteadOfHome = (scratch: string): Record<string, string> => ({
   npm_config_cache: join(scratch, 'npm'),
   XDG_CACHE_HOME: join(scratch, 'cache'),
-  UserInstallation: pathToFileURL(join(scratch, 'libreoffice')).href,
+  XDG_CONFIG_HOME: scratch,
   TEXMFVAR: join(scratch, 'texmf'),
 })

@@ -60,11 +60,13 @@ test('a page made of web components is read and used like any other', async () =
   const { agent, open, read, refs } = await startBrowser({
     '/': `<order-form><b>Soup</b></order-form><noscript>Turn scripts on.</noscript>
       <details><summary>More</summary><p>No <order-field></order-field></p></details>
-      <div style="visibility: hidden">No <order-field></order-field></div><script>
+      <div style="visibility: hidden">No <order-field></order-field></div>
+      <order-note style="content-visibility: auto; display: block; margin-top: 9000px"></order-note><script>
       const define = (name, html) => customElements.define(name, class extends HTMLElement {
         constructor() { super().attachShadow({ mode: 'open' }).innerHTML = html }
       })
       define('order-form', '<p>Order <slot>Nothing</slot> <a href=/>by\\n phone</a>, please.</p><order-field></order-field><p id=out></p>')
+      define('order-note', '<p>Thanks</p>')
       define('order-field', '<div><button>Less</button></div><label>Guests <input></label><button>Send</button>')
       document.addEventListener('click', event => {
         const [button] = event.composedPath()
@@ -73,7 +75,7 @@ test('a page made of web components is read and used like any other', async () =
       })</script>`,
   })
   await open('/')
-  expect(await read()).toBe('Order Soup by phone, please.\nLess\nGuests Send\nMore')
+  expect(await read()).toBe('Order Soup by phone, please.\nLess\nGuests Send\nMore\nThanks')
   const ref = await refs()
   await agent({ kind: 'fill', target: ref('Guests'), value: '4' })
   await agent({ kind: 'press', key: '2', target: ref('Guests') })
@@ -179,7 +181,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
       <div contenteditable=true title=Essay onpaste="return false"></div>
       <ul><li contenteditable=true title=Item>Milk</ul>
-      <b contenteditable=true role=spinbutton title=Month onbeforeinput="textContent = event.data.padStart(2, 0); return false">01</b>`,
+      <b contenteditable=true role=spinbutton title=Month onbeforeinput="ariaValueNow = event.data; return false">01</b>
+      <div contenteditable=true title=Review onpaste="innerHTML = '<a href=/>Good</a>'; return false">Good</div>`,
   })
   await open('/')
   const ref = await refs()
@@ -201,7 +204,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Arrival', '14 March', 'filled'],
     ['Item', 'Bread', 'filled'],
     ['Month', '3', 'filled'],
-    ['Essay', 'Copied', 'no-change-seen-look-before-repeating.'],
+    ['Essay', 'Copied', 'may-not-be-as-asked-look-before-repeating.'],
+    ['Review', 'https://a.example', 'may-not-be-as-asked-look-before-repeating.'],
   ] as const) {
     expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
   }
@@ -225,8 +229,6 @@ test('an editor holds the text with its lines, and keeps what stood there', asyn
       setInterval(() => { isAllSelected = !getSelection().isCollapsed }, 100)
       own.onpaste = own.oncut = event => {
         event.preventDefault()
-        const isLinked = isAllSelected && text && event.clipboardData.getData('text/plain').startsWith('https:')
-        if (isLinked) return
         if (isAllSelected) text = ''
         if (event.type === 'paste') text += event.clipboardData.getData('text/plain')
         draw()
@@ -246,8 +248,6 @@ test('an editor holds the text with its lines, and keeps what stood there', asyn
   ])
   expect(await write('fill', '')).toEqual(['<h2><br></h2>', '', ''])
   expect(await write('fill', 'Hi\nEve')).toEqual(['<h2>Hi</h2><div>Eve</div>', 'Hi\nEve', 'Hi\nEve'])
-  const address = 'https://a.example'
-  expect(await write('fill', address)).toEqual([expect.stringContaining(address), address, address])
 })
 
 test('a text for one editor never reaches another, whatever the page does once the first has the focus', async () => {

@@ -151,11 +151,6 @@ async function paste(
   if (append && !text) return undefined
   // Each part of a date field, such as the day, takes what is typed, but little of what is pasted.
   const isDatePart = editor.role === 'spinbutton'
-  // Over a text, an address that is pasted only makes a link of it in many editors. So what is there goes first.
-  if (!append && text && editor.textContent && !isDatePart) {
-    await paste(editor, '', false, isStale)
-    return paste(editor, text, true, isStale)
-  }
   const select = () => {
     getSelection()?.selectAllChildren(editor)
     if (!append) return
@@ -177,17 +172,26 @@ async function paste(
   const event = isDatePart
     ? new InputEvent('beforeinput', { ...options, inputType: 'insertText', data: text })
     : new ClipboardEvent(text ? 'paste' : 'cut', { ...options, clipboardData })
-  const before = editor.innerHTML
+  const { innerHTML: markup, textContent: old, ariaValueNow: value } = editor
   // Some editors have by now selected a hidden element instead, and take from there what the browser inserts.
   if (editor.dispatchEvent(event)) document.execCommand(text ? 'insertText' : 'delete', false, text)
   // Many editors show only a moment later what they took. A page that forbids pasting takes nothing, while others turn
   // the text into a tag or a file beside the editor.
   await pause(50)
-  const isUnchanged = editor.isConnected && editor.innerHTML === before
-  return isUnchanged && essenceOf(editor.textContent) !== essenceOf(text)
-    ? 'no-change-seen-look-before-repeating'
-    : undefined
+  const isTaken = isDatePart
+    ? editor.ariaValueNow !== value || Number(text) === Number(value)
+    : append
+      ? editor.innerHTML !== markup
+      : isReplaced(essenceOf(old), essenceOf(text), essenceOf(editor.textContent))
+  return isTaken || !editor.isConnected ? undefined : 'may-not-be-as-asked-look-before-repeating'
 }
+
+/**
+ * Whether a new text took the place of the old one. An address that is pasted over a text may only make a link of it, and
+ * beside a part that cannot be edited the old text can stay. Of Markdown some editors make lists and headings.
+ */
+const isReplaced = (old: string, wanted: string, now: string): boolean =>
+  now === wanted || (now !== '' && (wanted.includes(old) ? now !== old : !now.includes(old)))
 
 /** Not by "setTimeout": a page that clears all timers there are would end this one too. */
 const pause = (delay: number) => scheduler.postTask(() => {}, { delay })

@@ -41,13 +41,15 @@ function undrawnIn(elements: readonly Element[]): HTMLElement[] {
   return found
 }
 
-const isUndrawn = (element: Element): element is HTMLElement =>
-  getComputedStyle(element).contentVisibility === 'auto' &&
-  element instanceof HTMLElement &&
-  element.hasChildNodes() &&
-  element.innerText === '' &&
+function isUndrawn(element: Element): element is HTMLElement {
+  const { contentVisibility } = getComputedStyle(element)
+  if (contentVisibility !== 'auto' || !(element instanceof HTMLElement)) return false
+  const content = [...element.childNodes, ...(element.shadowRoot?.childNodes ?? [])]
   // A picture that is drawn has no text either.
-  ![...element.children].some(child => child.checkVisibility({ contentVisibilityAuto: true }))
+  const isDrawn = (node: Node) =>
+    node instanceof Element && node.checkVisibility({ contentVisibilityAuto: true })
+  return content.length > 0 && element.innerText === '' && !content.some(isDrawn)
+}
 
 /**
  * The part keeps its size, also the one that the engine remembers for it ("auto"), or the page would move. Returns the

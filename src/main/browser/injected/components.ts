@@ -62,7 +62,7 @@ export function renderedText(element: HTMLElement): string {
       // A "noscript" is not drawn either, and would tell the agent to turn scripts on.
       if (!(node instanceof HTMLElement) || node.localName === 'noscript') continue
       const { display } = getComputedStyle(node)
-      // Such as what a closed "details" holds. What has no box of its own never counts as visible.
+      // Hidden, such as what a closed "details" holds. `checkVisibility` says so of all that has no box of its own, too.
       if (display !== 'contents' && !node.checkVisibility()) continue
       if (display === 'table-cell') {
         const cell = renderedText(node)

@@ -188,7 +188,8 @@ async function paste(
 
 /**
  * Whether a new text took the place of the old one. An address that is pasted over a text may only make a link of it, and
- * beside a part that cannot be edited the old text can stay. Of Markdown some editors make lists and headings.
+ * beside a part that cannot be edited the old text can stay. The new one need not stand there to the letter: some editors
+ * make lists and headings of Markdown.
  */
 const isReplaced = (old: string, wanted: string, now: string): boolean =>
   now === wanted || (now !== '' && (wanted.includes(old) ? now !== old : !now.includes(old)))

@@ -8,6 +8,7 @@ import type { Tab } from '../tab.ts'
 import { acrossNavigation } from './across-navigation.ts'
 
 const POLL_INTERVAL_MS = 100
+const LONGEST_PAUSE_MS = 500
 
 /** @param assertActor Throws once the action may no longer go on. */
 export async function wait(
@@ -44,8 +45,9 @@ async function poll(ms: number, assertActor: () => void, check: () => Promise<bo
     if (await check()) return true
     const now = performance.now()
     if (now >= deadline) return false
-    // A look at a large page takes long, and holds it up for the person who uses it.
-    const pause = Math.max(POLL_INTERVAL_MS, 2 * (now - began))
+    // A look at a large page takes long, and holds it up for the person who uses it. But it also waits for a page that is
+    // still loading, and that is no reason to come late.
+    const pause = Math.min(Math.max(POLL_INTERVAL_MS, now - began), LONGEST_PAUSE_MS)
     await sleep(Math.min(pause, deadline - now))
   }
 }

@@ -179,7 +179,7 @@ async function paste(
   // the text into a tag or a file beside the editor.
   await pause(50)
   const isTaken = isDatePart
-    ? editor.ariaValueNow !== value || Number(text) === Number(value)
+    ? editor.ariaValueNow !== value || Number(text) === Number(value ?? Number.NaN)
     : append
       ? editor.innerHTML !== markup
       : isReplaced(essenceOf(old), essenceOf(text), essenceOf(editor.textContent))

@@ -29,6 +29,9 @@ const isRoot = process.getuid?.() === 0
 /** The call that reads the kernel's keyring. */
 const KEYCTL = process.arch === 'arm64' ? 219 : 250
 
+/** What programs say of a credential, and of a `.env`. */
+const CLOSED = /Permission denied|No such device/g
+
 const CERTIFICATES = '.venv/lib/site-packages/certifi/cacert.pem'
 
 let base: string
@@ -116,7 +119,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
   const missing = 'No such file or directory'
   const readOnly = 'Read-only file system'
   test.each([
-    ['cat .env', denied],
+    ['cat .env', 'No such device or address'],
     ['cat sub/server.pem', denied],
     ['echo x >> .env', denied],
     ['ls ud', denied],
@@ -169,7 +172,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     symlinkSync('.env', join(workspace, '.env.example'))
     const found = await run('cat */.env plain .env.example')
     expect(found.stdoutTail).toBe('')
-    expect(found.stderrTail.match(/Permission denied/g)).toHaveLength(4)
+    expect(found.stderrTail.match(CLOSED)).toHaveLength(4)
   })
 
   test('our own git sees the credentials that a checkout holds, and none in a git folder', async () => {
@@ -230,7 +233,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
       tar cf backup.tar .env.local a; tar tf backup.tar; cp -a .env.local copy`
     const { stdoutTail, stderrTail } = await run(command, { cwd: project, writableRoots: [project] })
     expect(stdoutTail).toBe('passed over\nA=\nB=\n.env\n.env.local.example\n.gitignore\na\na\n')
-    expect(stderrTail.match(/Permission denied/g)).toHaveLength(2)
+    expect(stderrTail.match(CLOSED)).toHaveLength(2)
     expect(existsSync(join(project, 'copy'))).toBe(false)
     expect(readFileSync(join(project, '.env.local'), 'utf8')).toBe('A=hidden\n')
   })
@@ -316,7 +319,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     const { exitCode, stdoutTail, stderrTail } = await run(command)
     rmSync(keys, { recursive: true })
     expect([exitCode, stdoutTail]).toEqual([3, `${process.getuid?.()}\nCapBnd:\t0000000000000000\n`])
-    expect(stderrTail.match(/Permission denied/g)).toHaveLength(4)
+    expect(stderrTail.match(CLOSED)).toHaveLength(4)
     expect(stderrTail.match(/Read-only file system/g)).toHaveLength(2)
     expect(stderrTail).toContain('unshare failed')
   })
@@ -333,7 +336,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     onTestFinished(() => void vi.unstubAllEnvs())
     const result = await run('echo seen; cat 0.pem .env', { cwd, writableRoots: [cwd] })
     expect(result.stdoutTail).toBe('seen\n')
-    expect(result.stderrTail.match(/Permission denied/g)).toHaveLength(2)
+    expect(result.stderrTail.match(CLOSED)).toHaveLength(2)
   })
 
   test.each([

@@ -15,7 +15,7 @@ rsync alias -D --no-D
 rsync alias --specials --no-specials
 `
 
-/** Makes a socket that nobody can open and no program serves. */
+/** Makes a socket that no program serves. Nobody can open one, whatever its mode. */
 export function makeStaleSocket(folder: string, name: string): void {
   // By a bare name: the address of a socket has room for 107 bytes, and the path of the folder may be longer.
   inFolder(folder, () => {
@@ -25,7 +25,8 @@ export function makeStaleSocket(folder: string, name: string): void {
     try {
       // Closing the server removes what has the name that it was given.
       renameSync('served', name)
-      chmodSync(name, 0)
+      // Some programs that read a `.env` end where its mode forbids that, and pass over one that fails to open.
+      chmodSync(name, 0o444)
     } finally {
       server.close()
     }

@@ -181,7 +181,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
       <div contenteditable=true title=Essay onpaste="return false"></div>
       <ul><li contenteditable=true title=Item>Milk</ul>
-      <b contenteditable=true role=spinbutton title=Month onbeforeinput="ariaValueNow = event.data; return false">01</b>
+      <b contenteditable=true role=spinbutton title=Month onbeforeinput="ariaValueNow = (ariaValueNow + event.data).slice(-2); return false">01</b>
+      <div contenteditable=true title=Reaction onpaste="innerHTML = '<img alt=joy>'; return false"></div>
       <div contenteditable=true title=Review onpaste="innerHTML = '<a href=/>Good</a>'; return false">Good</div>`,
   })
   await open('/')
@@ -203,14 +204,19 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Letter', 'Dear Eve', 'filled'],
     ['Arrival', '14 March', 'filled'],
     ['Item', 'Bread', 'filled'],
+    ['Month', '1', 'filled'],
     ['Month', '3', 'filled'],
+    ['Reaction', '🎉', 'filled'],
     ['Essay', 'Copied', 'may-not-be-as-asked-look-before-repeating.'],
     ['Review', 'https://a.example', 'may-not-be-as-asked-look-before-repeating.'],
   ] as const) {
     expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
   }
-  const values = `[...document.querySelectorAll('select, input')].map(field => field.value)`
-  expect(await views.all[0]?.page.run(values)).toEqual(['l', '2026-03-07', '3', 'on', '', 'Ada', '14 March'])
+  const values = `[...document.querySelectorAll('select, input, b')].map(field => field.value ?? field.ariaValueNow)`
+  expect(await views.all[0]?.page.run(values)).toEqual([
+    ...['l', '2026-03-07', '3', 'on', '', 'Ada', '14 March'],
+    '03',
+  ])
   await expect(agent({ kind: 'click', target: ref('Photo') })).rejects.toThrow(
     'only-the-person-can-choose-a-file',
   )

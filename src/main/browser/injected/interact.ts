@@ -151,6 +151,7 @@ async function paste(
   if (append && !text) return undefined
   // Each part of a date field, such as the day, takes what is typed, but little of what is pasted.
   const isDatePart = editor.role === 'spinbutton'
+  const entered = isDatePart ? inTwoDigits(text) : text
   const select = () => {
     getSelection()?.selectAllChildren(editor)
     if (!append) return
@@ -170,19 +171,21 @@ async function paste(
   clipboardData.setData('text/plain', text)
   const options = { bubbles: true, cancelable: true, composed: true }
   const event = isDatePart
-    ? new InputEvent('beforeinput', { ...options, inputType: 'insertText', data: text })
+    ? new InputEvent('beforeinput', { ...options, inputType: 'insertText', data: entered })
     : new ClipboardEvent(text ? 'paste' : 'cut', { ...options, clipboardData })
-  const { innerHTML: markup, textContent: old, ariaValueNow: value } = editor
+  const { innerHTML: markup, ariaValueNow: value } = editor
+  const old = shownIn(editor)
   // Some editors have by now selected a hidden element instead, and take from there what the browser inserts.
-  if (editor.dispatchEvent(event)) document.execCommand(text ? 'insertText' : 'delete', false, text)
+  if (editor.dispatchEvent(event)) document.execCommand(text ? 'insertText' : 'delete', false, entered)
   // Many editors show only a moment later what they took. A page that forbids pasting takes nothing, while others turn
   // the text into a tag or a file beside the editor.
   await pause(50)
   const isTaken = isDatePart
-    ? editor.ariaValueNow !== value || Number(text) === Number(value ?? Number.NaN)
+    ? editor.ariaValueNow !== value ||
+      [old, value].some(part => inTwoDigits(part ?? '') === essenceOf(entered))
     : append
       ? editor.innerHTML !== markup
-      : isReplaced(essenceOf(old), essenceOf(text), essenceOf(editor.textContent))
+      : isReplaced(old, essenceOf(text), shownIn(editor))
   return isTaken || !editor.isConnected ? undefined : 'may-not-be-as-asked-look-before-repeating'
 }
 
@@ -192,7 +195,15 @@ async function paste(
  * make lists and headings of Markdown.
  */
 const isReplaced = (old: string, wanted: string, now: string): boolean =>
-  now === wanted || (now !== '' && (wanted.includes(old) ? now !== old : !now.includes(old)))
+  now === wanted ||
+  (now !== '' && now !== old && (old === '' || now.length <= wanted.length || !now.includes(old)))
+
+/** The text, or else a picture that says something: many chats draw an emoji as one. */
+const shownIn = (editor: HTMLElement) =>
+  essenceOf(editor.textContent) || (editor.querySelector('img:not([alt=""])')?.outerHTML ?? '')
+
+/** For the parts of a date: a 5 that is typed after a 1 would make 15. */
+const inTwoDigits = (part: string) => part.replace(/^\d$/, '0$&')
 
 /** Not by "setTimeout": a page that clears all timers there are would end this one too. */
 const pause = (delay: number) => scheduler.postTask(() => {}, { delay })

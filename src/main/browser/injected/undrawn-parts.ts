@@ -7,6 +7,7 @@
 /** The page gets no chance to show it: `work` is done within one turn of its event loop. */
 export function withAllDrawn<T>(page: Element, work: () => T): T {
   const drawn: (() => void)[] = []
+  const { scrollY: top } = window
   try {
     // What is drawn can hold further such parts.
     for (let parts = undrawnIn([page]); parts.length > 0; parts = undrawnIn(parts)) {
@@ -21,6 +22,8 @@ export function withAllDrawn<T>(page: Element, work: () => T): T {
     return work()
   } finally {
     for (const undo of drawn) undo()
+    // All drawn, the page can be shorter, and the engine then scrolls up.
+    if (window.scrollY !== top) scrollTo({ top, behavior: 'instant' })
   }
 }
 

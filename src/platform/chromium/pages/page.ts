@@ -297,8 +297,11 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     })
     session.on('Target.detachedFromTarget', ({ sessionId }) => this.#frameSessions.delete(sessionId))
     session.on('Page.downloadWillBegin', () => {
-      if (!this.#loadedDownload) this.raise('download-refused', {})
-      this.#loadedDownload = false
+      // On a busy machine this comes in one piece with the answer to `load`, whose caller hears of it only after this.
+      setImmediate(() => {
+        if (!this.#loadedDownload) this.raise('download-refused', {})
+        this.#loadedDownload = false
+      })
     })
     session.on('Page.fileChooserOpened', chooser => fireAndForget(this.#chooseFiles(session, chooser)))
     await Promise.all([

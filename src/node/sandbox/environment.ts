@@ -52,7 +52,7 @@ export function environmentOf(
   // Says the same as LC_ALL, which would prevail over LC_NUMERIC.
   if (own.LC_ALL) environment.LANG = own.LC_ALL
   // Commands are written in UTF-8. In some older Chinese and Japanese locales bash takes a quotation mark for a part of a
-  // letter, and what was judged as a text runs as a command. Not every Mac knows this name.
+  // letter, and what was judged as a text runs as a command. Not every Mac has this locale.
   const isUtf8 = /utf-?8/i.test(environment.LANG ?? '')
   if (process.platform === 'linux' && !isUtf8) environment.LC_CTYPE = 'C.UTF-8'
   // None of the names above is forbidden; this check guards against a careless addition to the list.

@@ -297,7 +297,7 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
     })
     session.on('Target.detachedFromTarget', ({ sessionId }) => this.#frameSessions.delete(sessionId))
     session.on('Page.downloadWillBegin', () => {
-      // On a busy machine this comes in one piece with the answer to `load`, whose caller hears of it only after this.
+      // On a busy machine this comes together with the answer to `load`, which sets the flag only a moment later.
       setImmediate(() => {
         if (!this.#loadedDownload) this.raise('download-refused', {})
         this.#loadedDownload = false

@@ -151,7 +151,7 @@ async function paste(
   if (append && !text) return undefined
   // Each part of a date field, such as the day, takes what is typed, but little of what is pasted.
   const isDatePart = editor.role === 'spinbutton'
-  const entered = isDatePart ? inTwoDigits(text) : text
+  const entered = isDatePart && !append ? inTwoDigits(text) : text
   const select = () => {
     getSelection()?.selectAllChildren(editor)
     if (!append) return
@@ -182,7 +182,7 @@ async function paste(
   await pause(50)
   const isTaken = isDatePart
     ? editor.ariaValueNow !== value ||
-      [old, value].some(part => inTwoDigits(part ?? '') === essenceOf(entered))
+      [old, value].some(part => inTwoDigits(part ?? '') === inTwoDigits(essenceOf(text)))
     : append
       ? editor.innerHTML !== markup
       : isReplaced(old, essenceOf(text), shownIn(editor))
@@ -192,11 +192,18 @@ async function paste(
 /**
  * Whether a new text took the place of the old one. An address that is pasted over a text may only make a link of it, and
  * beside a part that cannot be edited the old text can stay. The new one need not stand there to the letter: some editors
- * make lists and headings of Markdown.
+ * make lists and headings of Markdown, and leave out its signs.
  */
 const isReplaced = (old: string, wanted: string, now: string): boolean =>
   now === wanted ||
-  (now !== '' && now !== old && (old === '' || now.length <= wanted.length || !now.includes(old)))
+  (now !== '' && now !== old && (wanted.includes(old) || isWithin(now, wanted) || !now.includes(old)))
+
+/** Whether all letters of a text stand in another one in their order, whatever stands between them. */
+function isWithin(text: string, other: string): boolean {
+  let at = 0
+  for (const letter of other) if (text.startsWith(letter, at)) at += letter.length
+  return at === text.length
+}
 
 /** The text, or else a picture that says something: many chats draw an emoji as one. */
 const shownIn = (editor: HTMLElement) =>

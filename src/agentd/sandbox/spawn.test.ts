@@ -238,6 +238,17 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     expect(readFileSync(join(project, '.env.local'), 'utf8')).toBe('A=hidden\n')
   })
 
+  test.each([
+    { files: ['package.json'], complaint: 'Permission denied' },
+    { files: ['package.json', 'requirements.txt'], complaint: 'No such device or address' },
+    { files: ['package.json', 'symfony.lock'], complaint: 'No such device or address' },
+  ])('programs pass over a `.env` beside $files', async ({ files, complaint }) => {
+    const project = mkdtempSync(join(base, 'project-'))
+    for (const file of ['.env', ...files]) writeFileSync(join(project, file), 'hidden')
+    const { stderrTail } = await run('cat .env', { cwd: project, writableRoots: [project] })
+    expect(stderrTail).toBe(`cat: .env: ${complaint}\n`)
+  })
+
   test("git knows the person's name and what they ignore, and nothing else of their settings", async () => {
     const home = mkdtempSync(join(base, 'home-'))
     const project = mkdtempSync(join(base, 'project-'))

@@ -30,8 +30,11 @@ export function environmentOf(
     PHP_INI_SCAN_DIR: `:${MORE_PHP_SETTINGS}`,
     ...(developerFolder && developerEnvironment(developerFolder, CURATED_PATH)),
   }
-  // The profile hides this file, and git stops at one that it sees but may not read.
-  if (process.platform === 'darwin') environment.GIT_CONFIG_NOSYSTEM = '1'
+  // The profile hides git's settings and each `.env`. Git and Expo stop at a file that they see but may not read.
+  if (process.platform === 'darwin') {
+    environment.GIT_CONFIG_NOSYSTEM = '1'
+    environment.EXPO_NO_DOTENV = '1'
+  }
   // Else npm goes on trying for more than a minute.
   if (!policy.allowUnrestrictedNetwork) environment.npm_config_fetch_retries = '0'
   // Git fetches what a partial clone lacks, even while it only reads, by a program that the repository names. Our own
@@ -71,4 +74,6 @@ const insteadOfHome = (scratch: string): Record<string, string> => ({
   XDG_CACHE_HOME: join(scratch, 'cache'),
   XDG_CONFIG_HOME: scratch,
   TEXMFVAR: join(scratch, 'texmf'),
+  // Expo would store an identifier for it there, and ends where it cannot.
+  EXPO_NO_TELEMETRY: '1',
 })

@@ -1,5 +1,5 @@
-import { mkdir, open, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { lstat, mkdir, open, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { contains } from '../../path-guard/path-guard.ts'
 import { ENV_FILE_REGEX } from '../../path-guard/protected-paths.ts'
 import { appArmorRestricts } from './bwrap-trial.mjs'
@@ -86,10 +86,14 @@ const SEALED = ['--disable-userns', '--remount-ro', '/proc']
 async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mask[]> {
   const masks: Mask[] = []
   const isInGit = envFilesInGit()
-  const socket = toBytePath(join(folder, SOCKET))
+  const socketModes = new Set<number>()
   for (let at = 0; at < files.length; at += FILES_AT_ONCE) {
     const made = files.slice(at, at + FILES_AT_ONCE).map(async ({ path, size, modifiedAt }, index) => {
-      if (ENV_FILE.test(path) && !isInGit(path)) return { path, source: socket }
+      if (ENV_FILE.test(path) && !isInGit(path)) {
+        const mode = await socketModeFor(path)
+        socketModes.add(mode)
+        return { path, source: toBytePath(join(folder, socketName(mode))) }
+      }
       const source = join(folder, `${at + index}`)
       const file = await open(source, 'wx', 0)
       try {
@@ -104,13 +108,27 @@ async function coverFiles(files: readonly Hidden[], folder: string): Promise<Mas
     })
     masks.push(...(await Promise.all(made)))
   }
-  if (masks.some(({ source }) => source === socket)) makeStaleSocket(folder, SOCKET)
+  for (const mode of socketModes) makeStaleSocket(folder, socketName(mode), mode)
   return masks
 }
 
 const FILES_AT_ONCE = 64
 
-const SOCKET = 'socket'
+const socketName = (mode: number) => `socket-${mode}`
+
+/**
+ * Bun and Expo pass over a `.env` that they may not read, and end at one that they may read and cannot open. Symfony and
+ * Python's servers do the opposite, and their projects can have a package.json too.
+ */
+async function socketModeFor(path: string): Promise<number> {
+  const isBeside = (name: string) =>
+    lstat(Buffer.from(join(dirname(path), name), 'latin1')).then(
+      () => true,
+      () => false,
+    )
+  const others = await Promise.all(['symfony.lock', 'pyproject.toml', 'requirements.txt'].map(isBeside))
+  return (await isBeside('package.json')) && !others.includes(true) ? 0 : 0o444
+}
 
 const ENV_FILE = new RegExp(ENV_FILE_REGEX, 's')
 

@@ -16,7 +16,7 @@ rsync alias --specials --no-specials
 `
 
 /** Makes a socket that no program serves. Nobody can open one, whatever its mode. */
-export function makeStaleSocket(folder: string, name: string): void {
+export function makeStaleSocket(folder: string, name: string, mode: number): void {
   // By a bare name: the address of a socket has room for 107 bytes, and the path of the folder may be longer.
   inFolder(folder, () => {
     // Where it fails, there is nothing to rename.
@@ -25,8 +25,7 @@ export function makeStaleSocket(folder: string, name: string): void {
     try {
       // Closing the server removes what has the name that it was given.
       renameSync('served', name)
-      // Some programs that read a `.env` end where its mode forbids that, and pass over one that fails to open.
-      chmodSync(name, 0o444)
+      chmodSync(name, mode)
     } finally {
       server.close()
     }

@@ -59,6 +59,9 @@ const BREAKS = /[\u00ad\u200b]/g
 export const clean = (text: string, size: number) =>
   text.replace(BREAKS, '').replace(/\s+/g, ' ').trim().slice(0, size)
 
+/** For comparing texts: fields of one line drop line breaks, and fields for an address the spaces around it. */
+export const essenceOf = (text: unknown) => String(text).replace(/\s/g, '').toLowerCase()
+
 /** The outermost element of a text that can be edited in place. */
 export const isEditor = (element: Element): boolean =>
   element instanceof HTMLElement && element.isContentEditable && !element.parentElement?.isContentEditable

@@ -183,7 +183,8 @@ test('a field takes what it understands, and otherwise keeps what it had and say
       <ul><li contenteditable=true title=Item>Milk</ul>
       <b contenteditable=true role=spinbutton title=Month onbeforeinput="ariaValueNow = (ariaValueNow + event.data).slice(-2); return false">01</b>
       <div contenteditable=true title=Reaction onpaste="innerHTML = '<img alt=joy>'; return false"></div>
-      <div contenteditable=true title=Review onpaste="innerHTML = '<a href=/>Good</a>'; return false">Good</div>`,
+      <div contenteditable=true title=Review onpaste="innerHTML = '<a href=/>Good</a>'; return false">Good</div>
+      <div contenteditable=true title=Remark onpaste="this.append('Good idea'); return false">Good</div>`,
   })
   await open('/')
   const ref = await refs()
@@ -209,6 +210,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Reaction', '🎉', 'filled'],
     ['Essay', 'Copied', 'may-not-be-as-asked-look-before-repeating.'],
     ['Review', 'https://a.example', 'may-not-be-as-asked-look-before-repeating.'],
+    ['Remark', 'Good idea', 'may-not-be-as-asked-look-before-repeating.'],
   ] as const) {
     expect([name, value, await fill(name, value)]).toEqual([name, value, outcome])
   }
@@ -254,6 +256,28 @@ test('an editor holds the text with its lines, and keeps what stood there', asyn
   ])
   expect(await write('fill', '')).toEqual(['<h2><br></h2>', '', ''])
   expect(await write('fill', 'Hi\nEve')).toEqual(['<h2>Hi</h2><div>Eve</div>', 'Hi\nEve', 'Hi\nEve'])
+})
+
+test('a text gets into its place, or the agent is told, where a page draws anew what has the focus', async () => {
+  const { agent, open, refs, views } = await startBrowser({
+    '/': `<input title=New onfocus="queueMicrotask(() => { outerHTML = '<p contenteditable=true title=New></p>' })">
+      <input title=Mail onfocus="queueMicrotask(() => { title = 'Name' })" oninput="out.append(title)"><b id=out></b>
+      <div id=old contenteditable=true title=Old>Plan</div><script>
+      // Puts its own selection back, and hears of another one only from the browser.
+      let isAllSelected = false
+      old.onfocus = () => setTimeout(() => getSelection().collapse(old), 50)
+      document.onselectionchange = () => { isAllSelected = !getSelection().isCollapsed }
+      old.onpaste = event => {
+        event.preventDefault()
+        old.textContent = event.clipboardData.getData('text/plain') + (isAllSelected ? '' : old.textContent)
+      }</script>`,
+  })
+  await open('/')
+  const fill = async (name: string) => agent({ kind: 'fill', target: (await refs())(name), value: 'Plan B' })
+  await expect(fill('New')).rejects.toThrow('look-before-repeating')
+  for (const name of ['New', 'Mail', 'Old']) await fill(name)
+  const texts = "return ['p', '#out', '#old'].map(place => document.querySelector(place).innerText)"
+  expect(await inPage(views.all[0]?.page as Page, texts)).toEqual(['Plan B', 'Mail', 'Plan B'])
 })
 
 test('a text for one editor never reaches another, whatever the page does once the first has the focus', async () => {

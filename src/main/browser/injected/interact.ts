@@ -1,6 +1,6 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
-import { matches } from './components.ts'
-import { essenceOf } from './element-text.ts'
+import { elementsIn, matches } from './components.ts'
+import { essenceOf, isEditor } from './element-text.ts'
 import { hasFocus, isDisabled, locate } from './elements.ts'
 import { paste } from './paste.ts'
 import { selectorOf } from './snapshot.ts'
@@ -116,7 +116,22 @@ async function enterText(
     element.dispatchEvent(new KeyboardEvent('keyup', { key: 'Unidentified', bubbles: true, composed: true }))
   }
   element.dispatchEvent(new Event('change', { bubbles: true }))
-  return { ok: true }
+  // Frameworks draw what has changed as soon as this script waits. It must not wait any earlier: they may also turn this
+  // field into another one.
+  await undefined
+  return gaveWayToEditor(element, text)
+    ? { ok: false, reason: 'may-not-be-as-asked-look-before-repeating' }
+    : { ok: true }
+}
+
+/** Some fields, such as for a comment, become an editor once they have the focus, and what was entered is lost. */
+function gaveWayToEditor(field: Element, text: string): boolean {
+  if (field.isConnected || !matches(field, 'input, textarea')) return false
+  const elements = [...elementsIn(document)]
+  const entered = essenceOf(text)
+  // A field that was only drawn anew holds the text.
+  const isHeld = elements.some(other => 'value' in other && essenceOf(other.value).includes(entered))
+  return !isHeld && elements.some(isEditor)
 }
 
 /** Takes an option by its value or by its text. */

@@ -31,6 +31,8 @@ export async function paste(
   // By now the page may use it for another message, or have opened a dialog that keeps the focus.
   if (isStale()) return 'stale'
   select()
+  // The browser tells of this only later. Until then, an editor that was drawn anew would go by its own selection.
+  document.dispatchEvent(new Event('selectionchange'))
   if (!activeElement().contains(editor)) return 'not-focusable'
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', text)
@@ -61,7 +63,10 @@ export async function paste(
  */
 const isReplaced = (old: string, wanted: string, now: string): boolean =>
   now === wanted ||
-  (now !== '' && now !== old && (wanted.includes(old) || isWithin(now, wanted) || !now.includes(old)))
+  (now !== '' && now !== old && (isWithin(now, wanted) || timesIn(now, old) <= timesIn(wanted, old)))
+
+/** How often a part stands in a text. An empty one does not. */
+const timesIn = (text: string, part: string) => (part ? text.split(part).length - 1 : 0)
 
 /** Whether all letters of a text stand in another one in their order, whatever stands between them. */
 function isWithin(text: string, other: string): boolean {

@@ -242,7 +242,7 @@ describe.runIf(process.platform === 'linux')('a command on Linux', () => {
     { files: ['package.json'], complaint: 'Permission denied' },
     { files: ['package.json', 'requirements.txt'], complaint: 'No such device or address' },
     { files: ['package.json', 'symfony.lock'], complaint: 'No such device or address' },
-  ])('programs pass over a `.env` beside $files', async ({ files, complaint }) => {
+  ])('a `.env` beside $files is closed as its programs expect', async ({ files, complaint }) => {
     const project = mkdtempSync(join(base, 'project-'))
     for (const file of ['.env', ...files]) writeFileSync(join(project, file), 'hidden')
     const { stderrTail } = await run('cat .env', { cwd: project, writableRoots: [project] })

@@ -74,6 +74,6 @@ const insteadOfHome = (scratch: string): Record<string, string> => ({
   XDG_CACHE_HOME: join(scratch, 'cache'),
   XDG_CONFIG_HOME: scratch,
   TEXMFVAR: join(scratch, 'texmf'),
-  // Expo would store an identifier for it there, and ends where it cannot.
+  // For its telemetry Expo stores an identifier in the home folder, and ends where it cannot.
   EXPO_NO_TELEMETRY: '1',
 })

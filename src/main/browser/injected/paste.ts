@@ -65,7 +65,7 @@ const isReplaced = (old: string, wanted: string, now: string): boolean =>
   now === wanted ||
   (now !== '' && now !== old && (isWithin(now, wanted) || timesIn(now, old) <= timesIn(wanted, old)))
 
-/** How often a part stands in a text. An empty one does not. */
+/** How often a part stands in a text: never, if it is empty. */
 const timesIn = (text: string, part: string) => (part ? text.split(part).length - 1 : 0)
 
 /** Whether all letters of a text stand in another one in their order, whatever stands between them. */

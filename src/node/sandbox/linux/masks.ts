@@ -117,8 +117,8 @@ const FILES_AT_ONCE = 64
 const socketName = (mode: number) => `socket-${mode}`
 
 /**
- * Bun and Expo pass over a `.env` that they may not read, and end at one that they may read and cannot open. Symfony and
- * Python's servers do the opposite, and their projects can have a package.json too.
+ * Bun and Expo, whose projects have a package.json, pass over a `.env` that they may not read, and end at one that they
+ * may read and cannot open. Symfony and Python's servers do the opposite, and can have a package.json beside them.
  */
 async function socketModeFor(path: string): Promise<number> {
   const isBeside = (name: string) =>
@@ -126,8 +126,9 @@ async function socketModeFor(path: string): Promise<number> {
       () => true,
       () => false,
     )
+  if (!(await isBeside('package.json'))) return 0o444
   const others = await Promise.all(['symfony.lock', 'pyproject.toml', 'requirements.txt'].map(isBeside))
-  return (await isBeside('package.json')) && !others.includes(true) ? 0 : 0o444
+  return others.includes(true) ? 0o444 : 0
 }
 
 const ENV_FILE = new RegExp(ENV_FILE_REGEX, 's')

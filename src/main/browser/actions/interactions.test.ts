@@ -262,6 +262,7 @@ test('a text gets into its place, or the agent is told, where a page draws anew 
   const { agent, open, refs, views } = await startBrowser({
     '/': `<input title=New onfocus="queueMicrotask(() => { outerHTML = '<p contenteditable=true title=New></p>' })">
       <input title=Mail onfocus="queueMicrotask(() => { title = 'Name' })" oninput="out.append(title)"><b id=out></b>
+      <i><input title=Cell onchange="this.replaceWith(value)"></i>
       <div id=old contenteditable=true title=Old>Plan</div><script>
       // Puts its own selection back, and hears of another one only from the browser.
       let isAllSelected = false
@@ -275,7 +276,7 @@ test('a text gets into its place, or the agent is told, where a page draws anew 
   await open('/')
   const fill = async (name: string) => agent({ kind: 'fill', target: (await refs())(name), value: 'Plan B' })
   await expect(fill('New')).rejects.toThrow('look-before-repeating')
-  for (const name of ['New', 'Mail', 'Old']) await fill(name)
+  for (const name of ['Cell', 'New', 'Mail', 'Old']) await fill(name)
   const texts = "return ['p', '#out', '#old'].map(place => document.querySelector(place).innerText)"
   expect(await inPage(views.all[0]?.page as Page, texts)).toEqual(['Plan B', 'Mail', 'Plan B'])
 })

@@ -98,6 +98,7 @@ async function enterText(
   isStale: () => boolean,
 ): Promise<InteractionAnswer> {
   const isRich = isRichText(element)
+  const place = element.parentElement
   const refusal =
     element instanceof HTMLSelectElement
       ? choose(element, text)
@@ -119,19 +120,19 @@ async function enterText(
   // Frameworks draw what has changed as soon as this script waits. It must not wait any earlier: they may also turn this
   // field into another one.
   await undefined
-  return gaveWayToEditor(element, text)
+  return gaveWayToEditor(element, place, text)
     ? { ok: false, reason: 'may-not-be-as-asked-look-before-repeating' }
     : { ok: true }
 }
 
 /** Some fields, such as for a comment, become an editor once they have the focus, and what was entered is lost. */
-function gaveWayToEditor(field: Element, text: string): boolean {
+function gaveWayToEditor(field: Element, place: Element | null, text: string): boolean {
   if (field.isConnected || !matches(field, 'input, textarea')) return false
   const elements = [...elementsIn(document)]
   const entered = essenceOf(text)
-  // A field that was only drawn anew holds the text.
-  const isHeld = elements.some(other => 'value' in other && essenceOf(other.value).includes(entered))
-  return !isHeld && elements.some(isEditor)
+  // A field that was only drawn anew holds the text, and the cell of a table shows it.
+  const held = [place?.textContent ?? '', ...elements.map(other => ('value' in other ? other.value : ''))]
+  return elements.some(isEditor) && !held.some(value => essenceOf(value).includes(entered))
 }
 
 /** Takes an option by its value or by its text. */

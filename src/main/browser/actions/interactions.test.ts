@@ -275,8 +275,9 @@ test('a text gets into its place, or the agent is told, where a page draws anew 
   })
   await open('/')
   const fill = async (name: string) => agent({ kind: 'fill', target: (await refs())(name), value: 'Plan B' })
+  await fill('Cell')
   await expect(fill('New')).rejects.toThrow('look-before-repeating')
-  for (const name of ['Cell', 'New', 'Mail', 'Old']) await fill(name)
+  for (const name of ['New', 'Mail', 'Old']) await fill(name)
   const texts = "return ['p', '#out', '#old'].map(place => document.querySelector(place).innerText)"
   expect(await inPage(views.all[0]?.page as Page, texts)).toEqual(['Plan B', 'Mail', 'Plan B'])
 })

@@ -130,9 +130,12 @@ function gaveWayToEditor(field: Element, place: Element | null, text: string): b
   if (field.isConnected || !matches(field, 'input, textarea')) return false
   const elements = [...elementsIn(document)]
   const entered = essenceOf(text)
-  // A field that was only drawn anew holds the text, and the cell of a table shows it.
-  const held = [place?.textContent ?? '', ...elements.map(other => ('value' in other ? other.value : ''))]
-  return elements.some(isEditor) && !held.some(value => essenceOf(value).includes(entered))
+  // A field that was only drawn anew holds the text, and the cell of a table shows it and nothing else. That the text stands
+  // somewhere near says little: others may have written the same short comment.
+  const isThere =
+    essenceOf(place?.textContent ?? '') === entered ||
+    elements.some(other => 'value' in other && essenceOf(other.value).includes(entered))
+  return !isThere && elements.some(isEditor)
 }
 
 /** Takes an option by its value or by its text. */

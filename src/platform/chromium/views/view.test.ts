@@ -192,7 +192,7 @@ test('a page that moves within itself as it asks waits for the person’s answer
   const moved = new Promise(resolve => page.once('navigating', resolve))
   const message = vi.spyOn(web.desktop.dialogs, 'message').mockImplementation(() => moved.then(() => 0))
   await click('ask')
-  // Run before the question, `inPage` would count as the agent’s, and the person would not be asked.
+  // Run before the question, `inPage` would count as the agent's, and the person would not be asked.
   await eventually(() => expect(message).toHaveBeenCalled())
   await moved
   expect(await inPage(page, 'return answer')).toBe(true)

@@ -1,7 +1,7 @@
 import { type BrowserService, isBrowserMutationAction } from '../../browser/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
-import { dynamicToolResult, MAX_RESULT_LENGTH, type ToolHandler } from '../tools/tool-call.ts'
+import { dynamicToolResult, type ToolHandler } from '../tools/tool-call.ts'
 import { browserAction } from './browser-arguments.ts'
 import type { MutationGate } from './mutation-gate.ts'
 
@@ -21,9 +21,6 @@ const CONTROL_REFUSALS = {
 
 const REFUSED_DOWNLOAD = 'The page began a download, which this browser does not keep. No file was saved.'
 
-/** Stands first, since the end is where "truncated" would be. */
-const CUT_OFF = 'This answer is too long, and its end is cut off. '
-
 /** Lets the agent drive its task's browser, which the first call opens. */
 export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOptions): ToolHandler {
   return async function handleBrowserTool({ threadId, turnId, callId, args }) {
@@ -40,8 +37,7 @@ export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOp
       const tabs = 'tabs' in result && {
         tabs: result.tabs.map(({ faviconUrl: _, refusedDownload: __, ...tab }) => tab),
       }
-      const answer = JSON.stringify({ ...result, ...tabs, ...note })
-      return dynamicToolResult(true, answer.length > MAX_RESULT_LENGTH ? CUT_OFF + answer : answer)
+      return dynamicToolResult(true, { ...result, ...tabs, ...note })
     }
 
     const conversationId = threads.conversationForThread(threadId)

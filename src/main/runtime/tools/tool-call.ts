@@ -4,7 +4,10 @@ import type { DynamicToolName } from '../../../shared/daemon/tool-names.ts'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import type { ToolArguments } from './tool-arguments.ts'
 
-export const MAX_RESULT_LENGTH = 48_000
+const MAX_RESULT_LENGTH = 48_000
+
+/** Stands first, since the end is where "truncated" or "nextCursor" would be. */
+const CUT_OFF = 'This answer is too long, and its end is cut off. '
 
 /** A call of a tool that the main process serves, once the dispatcher has let it pass. */
 export interface ToolCall {
@@ -21,13 +24,15 @@ export type ToolHandler = (call: ToolCall) => DynamicToolResult | Promise<Dynami
 
 export type ToolHandlers = Partial<Record<DynamicToolName, ToolHandler>>
 
-/** A text reaches the model as it is, anything else as JSON. */
+/** A text reaches the model as it is, anything else as JSON. Both are cut at a length; of JSON this is said. */
 export function dynamicToolResult(
   success: boolean,
   value: string | object,
   artifacts: readonly ArtifactRef[] = [],
 ): DynamicToolResult {
-  const text = ellipsize(typeof value === 'string' ? value : JSON.stringify(value), MAX_RESULT_LENGTH)
+  const answer = typeof value === 'string' ? value : JSON.stringify(value)
+  const isCutOff = typeof value !== 'string' && answer.length > MAX_RESULT_LENGTH
+  const text = ellipsize(isCutOff ? CUT_OFF + answer : answer, MAX_RESULT_LENGTH)
   return {
     success,
     contentItems: [

@@ -198,7 +198,7 @@ test.each<[Adapter, string, Exchange]>([
               body: {
                 data: base64(
                   '<title>T</title><style>p > a { x: y }</style>Hi<!--[if mso]><b>, Word</b><![endif]-->' +
-                    '<p>Your<b>s</b>&nbsp;&#x26;\n ours</p><td>Tea<td>€&#49;<br>' +
+                    '<p>Your<b>s</b>&nbsp;&#x26;\n ours</p><tr><td>Tea<td>€&#49;</tr>' +
                     '<a name=x href="https://x.org/?a=1&amp;b=2">Your <b>invoice</b></a>, <a href="mailto:a@x.org">mail</a> or ' +
                     "<A class='y' HREF='http://y.org'>help<a href=\"https://x.org/?a=1&amp;b=2\">pay</a>. Bye <",
                 ),
@@ -209,7 +209,7 @@ test.each<[Adapter, string, Exchange]>([
       },
       result: {
         body:
-          'Hi\nYours & ours\nTea €1\nYour invoice [1], mail or help [2]pay [1]. Bye\n' +
+          'Hi\nYours & ours\nTea\t€1\nYour invoice [1], mail or help [2]pay [1]. Bye\n' +
           '[1] https://x.org/?a=1&b=2\n[2] http://y.org',
         truncated: false,
       },

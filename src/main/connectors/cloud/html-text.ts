@@ -1,9 +1,9 @@
 import { decodeCharacters } from '../../documents/extraction/xml-scan.ts'
+import { TableLines } from './table-lines.ts'
 
 /** What stands in these is not for readers. */
 const UNREAD = ['script', 'style', 'title']
-const ENDS_LINE = /^(?:br|\/?(?:div|h\d|li|p|table|tr))$/
-const CELL = /^t[dh]$/
+const ENDS_LINE = /^\/?(?:br|div|h\d|li|p|table|t[dhr])$/
 const LINK = /^\/?a$/
 const HREF = /\shref\s*=\s*(?:"([^"]*)"|'([^']*)')/i
 
@@ -20,7 +20,7 @@ const COMMENTS = /<!--.*?-->|(<!--.*)/gs
  */
 export function textOfHtml(html: string): string {
   const [beginning = '', ...pieces] = html.replace(COMMENTS, '$1').split('<')
-  const lines: string[] = []
+  const lines = new TableLines()
   let line = beginning
   let unread: string | undefined
   const numbers = new Map<string, number>()
@@ -32,10 +32,10 @@ export function textOfHtml(html: string): string {
     unread = UNREAD.find(name => name === tag)
     const end = piece.indexOf('>')
     if (ENDS_LINE.test(tag)) {
-      lines.push(line)
+      lines.add(decoded(line))
       line = ''
-    } else if (CELL.test(tag)) line += ' '
-    else if (LINK.test(tag)) {
+      lines.pass(tag, piece.slice(0, end))
+    } else if (LINK.test(tag)) {
       line += reference
       const address = webAddressIn(piece.slice(0, end))
       if (address && !numbers.has(address)) numbers.set(address, numbers.size + 1)
@@ -43,8 +43,9 @@ export function textOfHtml(html: string): string {
     }
     if (end >= 0 && !unread) line += piece.slice(end + 1)
   }
+  lines.add(decoded(line))
   const addresses = Array.from(numbers, ([address, number]) => `[${number}] ${address}`)
-  return [...[...lines, line].map(decoded).filter(Boolean), ...addresses].join('\n')
+  return [...lines.finish(), ...addresses].join('\n')
 }
 
 /** Empty for a tag without one. */

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { textOfHtml } from './html-text.ts'
+
+test.each([
+  [
+    'written with Outlook, which puts a paragraph into each cell',
+    `<table><tr><td><p>&nbsp;</p></td><td><p>Mon</p></td><td><p>Tue</p></td></tr>
+     <tr><td><p>Anna</p></td><td><p>&nbsp;</p></td><td><p>9-5</p><p>Bar</p></td></tr></table>`,
+    ['\tMon\tTue', 'Anna\t\t9-5 / Bar'],
+  ],
+  [
+    'copied from Excel, with cells that cover several columns or rows',
+    `<tr><td rowspan=2>Name<td colspan="2">Week 1<td>Week 2
+     <tr><td>Mon<td>Tue<td>Mon
+     <tr><td>Anna<td><td>9-5`,
+    ['Name\tWeek 1\t\tWeek 2', '\tMon\tTue\tMon', 'Anna\t\t9-5'],
+  ],
+  [
+    'that only lays out a mail, but for the one inside it',
+    `<table><tr><td>&nbsp;<td><h1>News</h1><p>Hello</p>
+     <table><tr><td>Total<td>5</tr></table>Bye<td> </tr></table>Footer`,
+    ['News', 'Hello', 'Total\t5', 'Bye', 'Footer'],
+  ],
+])('keeps the columns of a table %s', (_, html, lines) => {
+  expect(textOfHtml(html).split('\n')).toEqual(lines)
+})

@@ -170,6 +170,7 @@ test.each<[Adapter, string, Exchange]>([
             { name: 'Subject', value: 'Old' },
             { name: 'SUBJECT', value: 'New' },
             { name: 'Subject', value: '' },
+            { name: 'Reply-To', value: 'ada@example.org' },
           ],
           parts: [
             { mimeType: 'text/html', body: { data: base64('<p>') } },
@@ -180,7 +181,7 @@ test.each<[Adapter, string, Exchange]>([
           ],
         },
       },
-      result: { subject: 'New', from: null, body: 'Grüße', truncated: true },
+      result: { subject: 'New', from: null, replyTo: 'ada@example.org', body: 'Grüße', truncated: true },
     },
   ],
   [

@@ -11,7 +11,7 @@ import {
   type CloudOperation,
   type CloudService,
 } from './cloud-connector.ts'
-import { textOfHtml } from './html-text.ts'
+import { textOfMessage } from './mime-text.ts'
 import { jsonRequest, withQuery } from './requests.ts'
 
 const MAILBOX = '/gmail/v1/users/me'
@@ -138,12 +138,13 @@ function messageResult(answer: unknown, maxChars: number) {
         ({ name, value }) => filledOrNull(name)?.toLowerCase() === wanted && filledOrNull(value),
       )?.value,
     )
-  // Many mails of shops and newsletters have no plain text, or only a blank one.
-  const body = decodePart(payload, 'text/plain') || textOfHtml(decodePart(payload, 'text/html'))
+  const body = textOfMessage(payload)
   return {
     ...idsOf(answer),
     labelIds: stringsOf(labelIds),
     from: header('from'),
+    // Shops and web forms write from an address that nobody reads.
+    replyTo: header('reply-to'),
     to: header('to'),
     cc: header('cc'),
     subject: header('subject'),
@@ -152,16 +153,4 @@ function messageResult(answer: unknown, maxChars: number) {
     body: body.slice(0, maxChars),
     truncated: body.length > maxChars,
   }
-}
-
-/** The first part of this type in a message, depth first; empty without one. */
-function decodePart(part: unknown, wanted: 'text/plain' | 'text/html'): string {
-  const { mimeType, body, parts } = fieldsOf(part)
-  const data = filledOrNull(fieldsOf(body).data)
-  if (data && (mimeType || 'text/plain') === wanted) return Buffer.from(data, 'base64url').toString().trim()
-  for (const child of listOf(parts)) {
-    const found = decodePart(child, wanted)
-    if (found) return found
-  }
-  return ''
 }

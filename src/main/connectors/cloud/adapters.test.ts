@@ -352,9 +352,9 @@ test.each<[Adapter, string, Exchange]>([
     Notion,
     'pages.create',
     {
-      input: { parentPageId: PAGE, title: 'T', markdown: 'Text' },
+      input: { parentPageId: PAGE, title: '2*3 [a_b] \\', markdown: '*Text*' },
       line: 'POST /v1/pages',
-      body: { parent: { page_id: PAGE }, markdown: '# T\n\nText' },
+      body: { parent: { page_id: PAGE }, markdown: '# 2\\*3 \\[a_b\\] \\\\\n\n*Text*' },
     },
   ],
   [

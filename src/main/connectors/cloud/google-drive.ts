@@ -50,7 +50,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   read('files.list', {
     title: 'List files',
-    description: `Lists files ${BRAND.name} can see (${SCOPE_NOTE.toLowerCase()}).`,
+    description: `Lists files ${BRAND.name} can see (${SCOPE_NOTE.toLowerCase()}). "nameContains" finds only beginnings of words.`,
     input: z.strictObject({
       nameContains: text(1, 120).optional(),
       pageSize: integer(1, 100).default(30),

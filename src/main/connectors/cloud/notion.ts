@@ -15,6 +15,8 @@ import { jsonRequest } from './requests.ts'
 
 const NOTION_VERSION = '2026-03-11'
 const MAX_MARKDOWN_CHARS = 200_000
+/** What Notion takes for formatting unless a backslash stands before it. */
+const MARKDOWN_SIGNS = /[\\*~`$[\]<>{}|^]/g
 
 const PAGE_ID = text(32, 40).regex(/^[\da-f-]+$/i)
 
@@ -73,10 +75,11 @@ const OPERATIONS: CloudOperation[] = [
       markdown: text(0, MAX_MARKDOWN_CHARS).optional(),
     }),
     async run(api, { parentPageId, title, markdown }) {
+      // Notion takes the first heading for the title.
+      const heading = `# ${title.replace(MARKDOWN_SIGNS, '\\$&')}`
       const request = jsonRequest('POST', {
         parent: { page_id: parentPageId },
-        // Notion takes the first heading for the title.
-        markdown: markdown ? `# ${title}\n\n${markdown}` : `# ${title}`,
+        markdown: markdown ? `${heading}\n\n${markdown}` : heading,
       })
       return pageResult(await api.request('/v1/pages', request))
     },

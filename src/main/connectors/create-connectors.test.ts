@@ -54,17 +54,13 @@ test('a build without an account service says what each connector lacks', async 
   const account = new ManagedAccountStore({ folder, secrets, origin: '' })
   writeFileSync(file, '{"version":2,"values":{"connector:github:token":{}}}')
   const { registry, cloud } = createConnectors({ folder, secrets, account, devFixtures: false })
+  const reason = 'This build has no Orvo account service.'
   const statuses = (await registry.statuses()).filter(({ id }) => !id.startsWith('macos-'))
   expect(statuses.map(({ id, state, reason }) => `${id} ${state}: ${reason}`)).toEqual([
     'github needs-setup: A GitHub token has not been configured.',
     'google-drive unavailable: Google Drive needs an Orvo account, which this build does not offer.',
-    'gmail needs-setup: Gmail has not been connected.',
-    'google-calendar needs-setup: Google Calendar has not been connected.',
-    'slack needs-setup: Slack has not been connected.',
-    'notion needs-setup: Notion has not been connected.',
-    'linear needs-setup: Linear has not been connected.',
+    ...['gmail', 'google-calendar', 'slack', 'notion', 'linear'].map(id => `${id} needs-setup: ${reason}`),
   ])
-  const reason = 'This build has no Orvo account service.'
   expect(await cloud.summary()).toEqual({ available: false, reason, connections: [] })
 })
 
@@ -153,6 +149,18 @@ describe('a pasted GitHub token', () => {
     expect(tokensSent()).toEqual([PASTED, 'github-access-1', PASTED])
     await githubToken.clear()
     expect(existsSync(file)).toBe(false)
+  })
+
+  test('serves while the account service is out of reach, which is why the other services cannot', async () => {
+    const { registry, githubToken, tokensSent } = await signedIn({ login: 'ada' })
+    await githubToken.set(PASTED)
+    await service.end()
+    await registry.invoke('github', ACCOUNT_GET)
+    expect(tokensSent()).toEqual([PASTED, PASTED])
+    const reason = 'The account service could not be reached.'
+    expect(await registry.status('slack')).toMatchObject({ state: 'needs-setup', reason })
+    await githubToken.clear()
+    expect(await registry.status('github')).toMatchObject({ state: 'needs-setup', reason })
   })
 
   test.each([

@@ -1,4 +1,5 @@
 import { type CloudProviderId, CONNECTOR_LABELS, type ConnectorStatus } from '../../../shared/connections.ts'
+import { errMessage } from '../../../shared/err-message.ts'
 import { type SecretProvider, secretReferenceOf } from '../credentials/secret-provider.ts'
 import { type Operation, TableAdapter } from '../operation-table.ts'
 import { type CloudApi, CloudJsonClient } from './cloud-json-client.ts'
@@ -47,15 +48,17 @@ export class CloudConnector extends TableAdapter<CloudJsonClient> {
     this.#reference = secretReference
   }
 
-  /** What the secret provider cannot tell counts as absent. */
+  /** What the secret provider cannot tell counts as absent, for the reason that it gives. */
   async status(): Promise<ConnectorStatus> {
     const { id, label } = this
     const { genericAccountLabel, notConnectedReason } = this.#service
     const scopes = [...this.#service.scopes]
-    if (!(await this.#secrets.hasSecret(this.#reference).catch(() => false))) {
-      const reason = notConnectedReason ?? `${label} has not been connected.`
-      return { id, label, state: 'needs-setup', scopes, reason }
-    }
+    let reason = notConnectedReason ?? `${label} has not been connected.`
+    const isConnected = await this.#secrets.hasSecret(this.#reference).catch(error => {
+      reason = errMessage(error)
+      return false
+    })
+    if (!isConnected) return { id, label, state: 'needs-setup', scopes, reason }
     const accountLabel = await this.#secrets.secretLabel?.(this.#reference).catch(() => null)
     return { id, label, state: 'connected', accountLabel: accountLabel || genericAccountLabel, scopes }
   }

@@ -14,11 +14,11 @@ export class CloudSecretProvider implements SecretProvider {
   }
 
   async hasSecret(): Promise<boolean> {
-    return (await this.#connection()) !== null
+    return (await this.#client.connection(this.#provider)) !== null
   }
 
   async secretLabel(): Promise<string | null> {
-    return (await this.#connection())?.accountLabel ?? null
+    return (await this.#client.connection(this.#provider))?.accountLabel ?? null
   }
 
   /** A rejected token is replaced once. That is safe for writes too: the provider did nothing with the first request. */
@@ -35,11 +35,6 @@ export class CloudSecretProvider implements SecretProvider {
 
   revokeSecret(): Promise<void> {
     return this.#client.disconnect(this.#provider)
-  }
-
-  /** While the account service is out of reach, the connector shows as not connected. */
-  #connection() {
-    return this.#client.connection(this.#provider).catch(() => null)
   }
 }
 

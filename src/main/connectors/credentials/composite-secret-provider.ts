@@ -13,8 +13,9 @@ export class CompositeSecretProvider implements SecretProvider {
     this.#local = local
   }
 
+  /** Fails only where the cloud does and there is no pasted token either. */
   async hasSecret(reference: string): Promise<boolean> {
-    return (await this.#cloud.hasSecret(reference)) || this.#local.hasSecret(reference)
+    return (await this.#local.hasSecret(reference)) || this.#cloud.hasSecret(reference)
   }
 
   async secretLabel(reference: string): Promise<string | null> {
@@ -30,6 +31,7 @@ export class CompositeSecretProvider implements SecretProvider {
   }
 
   async #serving(reference: string): Promise<SecretProvider> {
-    return (await this.#cloud.hasSecret(reference)) ? this.#cloud : this.#local
+    const isConnected = await this.#cloud.hasSecret(reference).catch(() => false)
+    return isConnected ? this.#cloud : this.#local
   }
 }

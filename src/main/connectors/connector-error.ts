@@ -2,10 +2,13 @@
 export class ConnectorError extends Error {
   override name = 'ConnectorError'
   readonly code: string
+  /** Whether a write that ends in this failure may have been carried out all the same. */
+  readonly mayHaveTakenEffect: boolean
 
-  constructor(code: string, message: string) {
+  constructor(code: string, message: string, { mayHaveTakenEffect = false } = {}) {
     super(message)
     this.code = code
+    this.mayHaveTakenEffect = mayHaveTakenEffect
   }
 }
 

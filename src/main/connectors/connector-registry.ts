@@ -129,14 +129,18 @@ function metadataFault({ name, risk, requiresApproval, allowTaskGrant }: Connect
   return null
 }
 
-/** A failure that we did not word ourselves may quote a credential, and may have come after a write took effect. */
+/** Of a write that may have taken effect, the model would otherwise read only that it failed, and do it again. */
 async function inOwnWords<T>(work: () => T | Promise<T>, risk?: ConnectorOperation['risk']): Promise<T> {
   try {
     return await work()
   } catch (error) {
-    if (error instanceof ConnectorError) throw error
-    const doubt =
-      risk === 'write' ? '\nIt may have taken effect all the same: look before you try again.' : ''
-    throw new ConnectorError('CONNECTOR_INVOKE_FAILED', redactString(errMessage(error)) + doubt)
+    const failure = error instanceof ConnectorError ? error : foreignFailure(error)
+    if (risk !== 'write' || !failure.mayHaveTakenEffect) throw failure
+    const doubt = 'It may have taken effect all the same: look before you try again.'
+    throw new ConnectorError(failure.code, `${failure.message}\n${doubt}`)
   }
 }
+
+/** One that we did not word ourselves: it may quote a credential. */
+const foreignFailure = (error: unknown) =>
+  new ConnectorError('CONNECTOR_INVOKE_FAILED', redactString(errMessage(error)), { mayHaveTakenEffect: true })

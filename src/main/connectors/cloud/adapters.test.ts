@@ -573,3 +573,16 @@ test.each<[Adapter, string, object, object, string]>([
 ])('%o %s takes no failure for a success: %#', async (Adapter, operation, input, answer, failure) => {
   expect((await call(Adapter, operation, input, answer)).outcome).toContain(failure)
 })
+
+test.each([
+  [raw(500, '{}'), true],
+  [raw(502, '<html>'), true],
+  [endless, true],
+  [{ ok: false, error: 'fatal_error' }, true],
+  [{ ok: false, error: 'is_archived' }, false],
+  [raw(429, '{}'), false],
+])('a post that fails is doubted unless Slack refused it: %#', async (answer, isDoubted) => {
+  const { outcome } = await call(Slack, 'messages.send', { channel: 'C1', text: 'Hi' }, answer)
+  expect(outcome).toMatch(/^SLACK_/)
+  expect(String(outcome).includes('\nIt may have taken effect all the same')).toBe(isDoubted)
+})

@@ -44,6 +44,11 @@ test.each([
     'X request failed with status 403: Not [redacted]',
   ],
   [raw(500, ''), 'X_REQUEST_FAILED', 'X request failed with status 500: Request failed.'],
+  [
+    raw(429, '', { 'retry-after': '60' }),
+    'X_REQUEST_FAILED',
+    'X request failed with status 429: Request failed.\nRetry-After: 60',
+  ],
   [raw(401, '<html>'), 'X_BAD_RESPONSE', 'X returned a non-JSON response.'],
   [raw(500, '0'.padEnd(MIB + 1)), 'X_RESULT_TOO_LARGE', 'X returned more than 1048576 bytes.'],
   [endless, 'X_RESULT_TOO_LARGE', 'X returned more than 1048576 bytes.'],

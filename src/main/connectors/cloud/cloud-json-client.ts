@@ -57,12 +57,14 @@ export class CloudJsonClient {
     const { providerName, maxResponseBytes = MAX_RESPONSE_BYTES } = this.#options
     return this.#exchange(path, init, async (response, token) => {
       const bytes = await readUpTo(response, maxResponseBytes)
-      if (!bytes)
-        throw this.#error('RESULT_TOO_LARGE', `${providerName} returned more than ${maxResponseBytes} bytes.`)
+      if (!bytes) {
+        const message = `${providerName} returned more than ${maxResponseBytes} bytes.`
+        throw this.#failure(response, 'RESULT_TOO_LARGE', message)
+      }
       const payload = parseAnswer(bytes, token)
       if (payload === undefined)
-        throw this.#error('BAD_RESPONSE', `${this.#vendor} returned a non-JSON response.`)
-      if (!response.ok) throw this.#refusal(response.status, payload)
+        throw this.#failure(response, 'BAD_RESPONSE', `${this.#vendor} returned a non-JSON response.`)
+      if (!response.ok) throw this.#refusal(response, payload)
       return payload
     })
   }
@@ -71,7 +73,7 @@ export class CloudJsonClient {
   download(path: string, maxBytes: number): Promise<Buffer | null> {
     return this.#exchange(path, {}, async (response, token) => {
       const bytes = await readUpTo(response, maxBytes)
-      if (!response.ok) throw this.#refusal(response.status, bytes && parseAnswer(bytes, token))
+      if (!response.ok) throw this.#refusal(response, bytes && parseAnswer(bytes, token))
       return bytes
     })
   }
@@ -85,7 +87,8 @@ export class CloudJsonClient {
     const { providerName, secrets, secretReference, fetch: send = fetch } = this.#options
     const url = new URL(path, this.#base)
     if (url.origin !== this.#base.origin) {
-      throw this.#error('INVALID_URL', `${providerName} requests must stay on the configured API origin.`)
+      const message = `${providerName} requests must stay on the configured API origin.`
+      throw new ConnectorError(`${this.#options.errorPrefix}_INVALID_URL`, message)
     }
     return secrets.withSecret(secretReference, async secret => {
       const token = this.#usable(secret.trim())
@@ -111,13 +114,17 @@ export class CloudJsonClient {
     )
   }
 
-  #refusal(status: number, payload: unknown): ConnectorError {
+  #refusal(response: Response, payload: unknown): ConnectorError {
+    const { status } = response
     const message = `${this.#options.providerName} request failed with status ${status}: ${providerMessage(payload)}`
-    return this.#error(status === 401 ? 'AUTH_FAILED' : 'REQUEST_FAILED', message)
+    return this.#failure(response, status === 401 ? 'AUTH_FAILED' : 'REQUEST_FAILED', message, status >= 500)
   }
 
-  #error(kind: string, message: string): ConnectorError {
-    return new ConnectorError(`${this.#options.errorPrefix}_${kind}`, message)
+  /** Unless the service has plainly refused, a write may have taken effect. */
+  #failure({ headers }: Response, kind: string, message: string, mayHaveTakenEffect = true): ConnectorError {
+    const wait = headers.get('Retry-After')
+    const told = wait ? `${message}\nRetry-After: ${wait}` : message
+    return new ConnectorError(`${this.#options.errorPrefix}_${kind}`, told, { mayHaveTakenEffect })
   }
 }
 

@@ -15,6 +15,8 @@ import type { CloudJsonClient, CloudRequest } from './cloud-json-client.ts'
 import { jsonRequest, withQuery } from './requests.ts'
 
 const AUTH_ERRORS = ['invalid_auth', 'not_authed', 'token_expired', 'token_revoked', 'account_inactive']
+/** After these, Slack says, part of the request may have been carried out. */
+const BREAKDOWNS = ['internal_error', 'fatal_error']
 
 const CHANNEL_ID = text(2, 64).regex(/^[A-Za-z0-9]+$/)
 const TIMESTAMP = text(3, 32).regex(/^\d+(\.\d+)?$/)
@@ -101,7 +103,9 @@ async function slack(api: CloudJsonClient, path: string, request?: CloudRequest)
   if (answer.ok === true) return answer
   const error = filledOrNull(answer.error) ?? 'unknown_error'
   const code = AUTH_ERRORS.includes(error) ? 'SLACK_AUTH_FAILED' : 'SLACK_REQUEST_FAILED'
-  throw new ConnectorError(code, `Slack request failed: ${redactString(error)}.`)
+  throw new ConnectorError(code, `Slack request failed: ${redactString(error)}.`, {
+    mayHaveTakenEffect: BREAKDOWNS.includes(error),
+  })
 }
 
 function nextCursorOf(page: Fields): string | null {

@@ -33,14 +33,18 @@ test('an app is looked for on a Mac only, and again after a revoke', async () =>
 })
 
 test.each([
-  ['denied', 'CONNECTOR_UNAVAILABLE'],
-  ['timeout', 'AUTOMATION_FAILED'],
-] as const)('a run that ends as %s fails with %s', async (kind, code) => {
+  ['denied', 'CONNECTOR_UNAVAILABLE', false],
+  ['failed', 'AUTOMATION_FAILED', false],
+  ['timeout', 'AUTOMATION_FAILED', true],
+] as const)('a run that ends as %s fails with %s, in doubt: %s', async (kind, code, mayHaveTakenEffect) => {
   const mail = new MacMailConnectorAdapter({
     ...ON_A_MAC,
     run: () => Promise.reject(new AutomationError(kind, '')),
   })
-  await expect(mail.invoke({ operation: 'accounts.list' })).rejects.toMatchObject({ code })
+  await expect(mail.invoke({ operation: 'accounts.list' })).rejects.toMatchObject({
+    code,
+    mayHaveTakenEffect,
+  })
 })
 
 describe('Calendar', () => {

@@ -61,7 +61,9 @@ export class MacConnector extends TableAdapter<RunScript> {
       if (!(error instanceof AutomationError)) throw error
       throw error.kind === 'denied' || error.kind === 'missing-app'
         ? new ConnectorUnavailableError(this.id, error.message)
-        : new ConnectorError('AUTOMATION_FAILED', error.message)
+        : new ConnectorError('AUTOMATION_FAILED', error.message, {
+            mayHaveTakenEffect: error.kind === 'timeout',
+          })
     }
   }
 

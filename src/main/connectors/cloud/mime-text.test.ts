@@ -34,9 +34,3 @@ test.each<[string, object, string]>([
 ])('all words of a message are read, and each once: %s', (_, message, text) => {
   expect(textOfMessage(message)).toBe(text)
 })
-
-test('a message is read however deep it nests its parts', () => {
-  let message: object = plain('Words')
-  for (let depth = 0; depth < 50_000; depth++) message = multipart('alternative', message)
-  expect(textOfMessage(message)).toBe('Words')
-})

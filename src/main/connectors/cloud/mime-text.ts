@@ -1,34 +1,24 @@
 import { type Fields, fieldsOf, filledOrNull, listOf } from './answer-fields.ts'
 import { textOfHtml } from './html-text.ts'
 
-interface UnreadPart {
-  part: Fields
-  /** Once there are more texts than this, another form of the part has been read. */
-  skipAfter: number
+/** The words of all parts of a message, in their order, with an empty line between them. */
+export const textOfMessage = (message: unknown): string => textsOf(fieldsOf(message)).join('\n\n')
+
+function textsOf(part: Fields): string[] {
+  const parts = listOf(part.parts).map(fieldsOf)
+  if (part.mimeType === 'multipart/alternative') return textsOfOneForm(parts)
+  const words = ownWords(part)
+  const texts = [...(words ? [words] : []), ...parts.flatMap(textsOf)]
+  return part.mimeType === 'message/rfc822' ? ['Attached mail:', ...texts] : texts
 }
 
-/**
- * The words of all parts of a message, in their order, with an empty line between them. The parts of a
- * "multipart/alternative" are forms of one text: the plain one is read, or where that is blank the first with words.
- */
-export function textOfMessage(message: unknown): string {
-  const texts: string[] = []
-  // Not recursive, since a hostile mail may nest its parts very deeply.
-  const unread: UnreadPart[] = [{ part: fieldsOf(message), skipAfter: Infinity }]
-  for (let next = unread.pop(); next; next = unread.pop()) {
-    const { part, skipAfter } = next
-    if (texts.length > skipAfter) continue
-    if (part.mimeType === 'message/rfc822') texts.push('Attached mail:')
-    const words = ownWords(part)
-    if (words) texts.push(words)
-
-    const parts = listOf(part.parts).map(fieldsOf)
-    const isAlternative = part.mimeType === 'multipart/alternative'
-    if (isAlternative) parts.sort((a, b) => Number(isPlain(b)) - Number(isPlain(a)))
-    const limit = isAlternative ? texts.length : Infinity
-    for (const child of parts.reverse()) unread.push({ part: child, skipAfter: limit })
+/** Of several forms of one text, the plain one is read, or where that is blank the first with words. */
+function textsOfOneForm(forms: Fields[]): string[] {
+  for (const form of forms.sort((a, b) => Number(isPlain(b)) - Number(isPlain(a)))) {
+    const texts = textsOf(form)
+    if (texts.length > 0) return texts
   }
-  return texts.join('\n\n')
+  return []
 }
 
 function ownWords(part: Fields): string {

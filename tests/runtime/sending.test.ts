@@ -166,43 +166,22 @@ test('the cards of an attempt go with it', async () => {
   await task.idle()
 })
 
-test('remembered facts travel when the model lacks them, and only then', async () => {
-  const { createTask, service, services } = await startRuntime()
-  const task = await createTask()
-  await services.memories.commit({ summary: 'Ada likes tea.' })
-  const carriesFacts = async (more = {}) => {
-    service.model([say('Yes.')])
-    const receipt = await task.send('Hello.', more)
-    await task.idle()
-    return { ...receipt, carries: lastAsked(service).includes('Ada likes tea.') }
-  }
-  await expect(task.send('Refused.', { replaceFromTurnId: 'unknown' })).rejects.toThrow()
-  expect(await carriesFacts()).toMatchObject({ carries: true })
-  const second = await carriesFacts()
-  expect(second.carries).toBe(false)
-  expect(await carriesFacts({ replaceFromTurnId: 'turnId' in second && second.turnId })).toMatchObject({
-    carries: true,
-  })
-})
-
-test('a task that may know facts is told when the last one is forgotten, also after a relaunch', async () => {
+test('each request reads the remembered facts once, and hears when the last one is forgotten', async () => {
   const orvo = await startRuntime()
   const task = await orvo.createTask({ cwd: null })
-  const tells = async (text: string) => {
+  const read = async () => {
     orvo.service.model([say('Yes.')])
     await task.send('Hello.')
     await task.idle()
-    return lastAsked(orvo.service).includes(text)
+    return JSON.stringify(orvo.service.asked.at(-1)?.messages).match(/Ada likes tea|no remembered facts/g)
   }
-  const forgotten = 'no remembered facts'
-  expect(await tells(forgotten)).toBe(false)
-  expect(await tells(forgotten)).toBe(false)
+  expect(await read()).toBeNull()
   const { path } = await orvo.services.memories.commit({ summary: 'Ada likes tea.' })
-  expect(await tells('Ada likes tea.')).toBe(true)
-  await orvo.relaunch(() => orvo.services.memories.remove({ path }))
-  expect(await tells(forgotten)).toBe(true)
-  expect(await tells(forgotten)).toBe(false)
-  expect(await tells('No workspace folder is attached to this task.')).toBe(true)
+  expect([await read(), await read()]).toEqual([['Ada likes tea'], ['Ada likes tea']])
+  await orvo.relaunch()
+  expect(await read()).toEqual(['Ada likes tea'])
+  await orvo.services.memories.remove({ path })
+  expect([await read(), await read()]).toEqual(Array(2).fill(['Ada likes tea', 'no remembered facts']))
 })
 
 test('a killed daemon fails its turn with a sentence, and the queue goes on with the next one', async () => {

@@ -1,4 +1,6 @@
 import { addUsage, EMPTY_USAGE, type TokenUsage } from '../../shared/usage.ts'
+import type { ProviderBlock } from '../contracts.ts'
+import type { Members } from '../lenient-json.ts'
 import { renderAdditionalContext } from '../model/context-blocks.ts'
 import { addFinishedItem, newItem } from '../threads/timeline.ts'
 import { MISSION_CHECKPOINT_NUDGE } from '../tools/mission-checkpoint.ts'
@@ -12,6 +14,7 @@ import {
   providerContentFromParts,
   providerHistoryBeforeTurn,
 } from './provider-history.ts'
+import { untoldFacts } from './remembered-facts.ts'
 import type { TurnRun, TurnWork } from './run-turn.ts'
 import { type ToolCallServices, toolCalls } from './tool-calls.ts'
 import { webActivity } from './web-activity.ts'
@@ -28,9 +31,11 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
         appendProviderMessage(store, state, message)
       }
     }
+    const memories = untoldFacts(state, context.memories)
     const isNewRequest = !turn.continues?.length
-    if (isNewRequest) forgetSummarized(state)
-    const blocks = renderAdditionalContext(context).map(text => ({ type: 'text', text }))
+    // Should this message be taken back, only the summarized turns may tell that there were facts.
+    if (isNewRequest && memories === undefined) forgetSummarized(state)
+    const blocks = contextBlocks({ ...context, memories })
     appendProviderInputAfterRecovery(store, state, turn.id, [...blocks, ...providerContentFromParts(input)])
   }
 
@@ -51,7 +56,9 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
       const answer = await modelStep(services, run, web)
       usage = addUsage(usage, answer.usage)
       if (answer.isFinal) return usage
-      await runToolCalls(answer.toolUses, step === STEPS - 1 ? [lastWarning(run)] : [])
+      // The answer may have begun with a summary of all that came before it.
+      const facts = contextBlocks({ memories: untoldFacts(state, run.context.memories) })
+      await runToolCalls(answer.toolUses, step === STEPS - 1 ? [...facts, lastWarning(run)] : facts)
     }
 
     addFinishedItem(store, state, {
@@ -63,6 +70,9 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
     return usage
   }
 }
+
+const contextBlocks = (context: Members): ProviderBlock[] =>
+  renderAdditionalContext(context).map(text => ({ type: 'text', text }))
 
 function lastWarning({ state, missionHasEnded }: TurnRun) {
   const text =

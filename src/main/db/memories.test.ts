@@ -57,18 +57,18 @@ test.each(['', ' \n', 'x'.repeat(2001), 'a\0b'])('what is not one fact is refuse
 })
 
 test('trust is never raised, and only what the person stated is told to later tasks', () => {
-  expect(renderRememberedFacts(db)).toBeUndefined()
+  expect(renderRememberedFacts(db)).toBe('')
   infer('Lives in Ghent')
   expect(() => state('Lives in Ghent')).toThrow('lower-trust origin')
   const { updatedAt } = state('Prefers trains')
   const day = new Date(updatedAt).toISOString().slice(0, 10)
-  expect(renderRememberedFacts(db)?.split('\n')).toEqual([
+  expect(renderRememberedFacts(db).split('\n')).toEqual([
     'Facts the person previously asked Orvo to remember, newest first:',
     `- (${day}) Prefers trains`,
     expect.stringContaining('Where facts conflict, the newest wins.'),
   ])
   infer('Prefers trains')
-  expect(renderRememberedFacts(db)).toBeUndefined()
+  expect(renderRememberedFacts(db)).toBe('')
 })
 
 test('a full memory takes no new fact, but still renews an old one', () => {

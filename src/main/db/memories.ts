@@ -122,15 +122,15 @@ export const reindexMemories = (db: DbHandle): number =>
     listMemories(db).map(fact => ({ path: fact.path, body: searchableText(fact) })),
   )
 
-/** What a task is told of the person's own statements; undefined when there are none. */
-export function renderRememberedFacts(db: DbHandle, maxFacts = 40): string | undefined {
+/** What a task is told of the person's own statements; "" when there are none. */
+export function renderRememberedFacts(db: DbHandle, maxFacts = 40): string {
   const facts = db
     .all(
       'SELECT * FROM memory_docs WHERE auto_injected = 1 ORDER BY updated_at DESC LIMIT ?',
       pageLimit(maxFacts, 200),
     )
     .map(toMemory)
-  if (facts.length === 0) return undefined
+  if (facts.length === 0) return ''
   return [
     `Facts the person previously asked ${BRAND.name} to remember, newest first:`,
     ...facts.map(fact => `- (${new Date(fact.updatedAt).toISOString().slice(0, 10)}) ${fact.summary}`),

@@ -21,7 +21,7 @@ export const turnContext = (
     `Date: ${new Date().toLocaleDateString('sv')} (${Intl.DateTimeFormat().resolvedOptions().timeZone})`,
     ...(news ? [news] : []),
   ].join('\n'),
-  ...(memories && { memories }),
+  ...(memories !== undefined && { memories }),
 })
 
 function workspaceLine(workspace: string | null): string {

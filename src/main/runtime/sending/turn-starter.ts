@@ -2,17 +2,11 @@ import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
 import { isFromTask } from '../../../shared/tasks/message-parts.ts'
 import { isMissionTerminal } from '../../../shared/tasks/missions.ts'
-import {
-  listMessages,
-  missionRunForConversation,
-  renderRememberedFacts,
-  type ThreadRecord,
-} from '../../db/index.ts'
+import { missionRunForConversation, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
 import type { Continuation, OutgoingMessage } from '../../ipc/services.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import { attempt } from '../threads/logging.ts'
 import { persistItem } from '../threads/stored-messages.ts'
-import type { TaskEvents } from '../threads/task-events.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 import { turnContext } from './turn-context.ts'
 
@@ -22,25 +16,16 @@ export type TurnRequest =
 
 export interface TurnStarterOptions extends ThreadRestoration {
   threads: ThreadRegistry
-  events: TaskEvents
   /** Where tasks without a folder are stored to work. */
   defaultWorkspace: string
 }
 
-const NO_FACTS =
-  'There are no remembered facts at present. Any that you were given earlier in this task are forgotten: do not use them.'
-
 /** Asks the daemon for a turn. A message that the daemon already has starts nothing: its own turn is the answer. */
 export class TurnStarter {
   readonly #options: TurnStarterOptions
-  /** The remembered facts that each thread was last given. They travel only when they have changed. */
-  readonly #injectedMemories = new Map<string, string>()
 
   constructor(options: TurnStarterOptions) {
     this.#options = options
-    // A daemon may die before it has put the facts into the model's history.
-    options.link.onCrash(() => this.#injectedMemories.clear())
-    options.events.on('threadRemoved', ({ threadId }) => this.#injectedMemories.delete(threadId))
   }
 
   /** The thread is busy, and the request on its way, before this returns its promise. */
@@ -63,10 +48,7 @@ export class TurnStarter {
     const { db, link, defaultWorkspace } = this.#options
     const { client } = link
     const isContinuation = 'turnId' in request
-    // A turn that is replaced takes the facts along that it brought.
-    if (isContinuation || request.replaceFromTurnId) this.#injectedMemories.delete(threadId)
-    const facts = attempt('memory.context_failed', () => renderRememberedFacts(db) ?? NO_FACTS)
-    const memories = facts === this.#knownFacts(threadId, request.conversationId) ? undefined : facts
+    const memories = attempt('memory.context_failed', () => renderRememberedFacts(db))
     const workspace = cwd === defaultWorkspace ? null : cwd
     const { clientMessageId } = request
     const additionalContext = turnContext(workspace, memories, isContinuation ? request.news : undefined)
@@ -81,14 +63,7 @@ export class TurnStarter {
           replaceFromTurnId: request.replaceFromTurnId,
         })
     if (turn.status !== 'running') await this.#storeMessagesOf(turn, request.conversationId)
-    else if (facts) this.#injectedMemories.set(threadId, facts)
     return turn
-  }
-
-  /** Undefined when it is not known any more, as after a relaunch. A new task knows of none. */
-  #knownFacts(threadId: string, conversationId: string): string | undefined {
-    const isNew = listMessages(this.#options.db, conversationId, { limit: 1 }).length === 0
-    return this.#injectedMemories.get(threadId) ?? (isNew ? NO_FACTS : undefined)
   }
 
   /** The daemon tells nothing of a turn that it had already, and we may have died before we heard of it. */

@@ -14,13 +14,9 @@ export const turnContext = (
   memories?: string,
   news?: string,
 ): Record<string, string> => ({
-  environment: [
-    workspaceLine(workspace),
-    `Platform: ${PLATFORM}`,
-    // The person's own day, which in UTC may be over or yet to come. Swedish writes it as YYYY-MM-DD.
-    `Date: ${new Date().toLocaleDateString('sv')} (${Intl.DateTimeFormat().resolvedOptions().timeZone})`,
-    ...(news ? [news] : []),
-  ].join('\n'),
+  environment: [workspaceLine(workspace), `Platform: ${PLATFORM}`, dateLine(), ...(news ? [news] : [])].join(
+    '\n',
+  ),
   ...(memories !== undefined && { memories }),
 })
 
@@ -29,4 +25,11 @@ function workspaceLine(workspace: string | null): string {
   // To the agent's tools a missing folder looks like an empty one.
   const gone = existsSync(workspace) ? '' : ' (this folder no longer exists: tell the person)'
   return `Workspace root: ${workspace}${gone}`
+}
+
+/** The person's own time, which in UTC may be of another day. */
+function dateLine(): string {
+  // Swedish writes it as YYYY-MM-DD hh:mm.
+  const time = new Date().toLocaleString('sv', { dateStyle: 'short', timeStyle: 'short' })
+  return `Date: ${time} (${Intl.DateTimeFormat().resolvedOptions().timeZone})`
 }

@@ -99,6 +99,19 @@ test('a turn that never comes to an end is brought to one', async () => {
   expect(await host.run(threadId, 'And now?')).toMatchObject({ status: 'completed' })
 })
 
+test('a Mission that reports in its last step, as it was told to, is not called partial', async () => {
+  const host = await start()
+  const mission = { spendCapMicroUsd: 1_000_000, activeTimeLimitMs: 600_000 }
+  const threadId = await host.startThread({ mission })
+  const report = { status: 'complete', accomplished: [], remaining: [], evidence: [] }
+  host.model(...Array.from({ length: 7 }, (): Step => [read()]), [
+    say('All is done.'),
+    call('report_checkpoint', report),
+  ])
+  expect(await host.run(threadId, 'Work.')).toMatchObject({ status: 'completed' })
+  expect((await host.items(threadId)).at(-1)).toMatchObject({ type: 'missionCheckpoint', status: 'complete' })
+})
+
 test('what the provider looks up is shown, counted and never cut in two', async () => {
   const host = await start()
   const threadId = await host.startThread({ webEnabled: true })

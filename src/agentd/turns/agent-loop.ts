@@ -59,6 +59,8 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
       // The answer may have begun with a summary of all that came before it.
       const facts = contextBlocks({ memories: untoldFacts(state, run.context.memories) })
       await runToolCalls(answer.toolUses, step === STEPS - 1 ? [...facts, lastWarning(run)] : facts)
+      // A Mission's last word, for which the warning asks.
+      if (step === STEPS && answer.toolUses.some(({ name }) => name === 'report_checkpoint')) return usage
     }
 
     addFinishedItem(store, state, {

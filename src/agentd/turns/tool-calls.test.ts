@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ArtifactMarker } from '../../shared/tasks/message-parts.ts'
 import { boundedResults } from './tool-calls.ts'
 
-test('the results of a turn share one MiB, of which the end of a long text is kept', () => {
+test('the results of a turn share one MiB, of which the end of a long text is kept, and short ones always pass', () => {
   const resultBlock = boundedResults()
   const result = (text: string, providerContent?: ArtifactMarker[]) =>
     resultBlock({ id: 'call', name: 'read_file', input: {} }, { success: true, text, providerContent })
@@ -14,10 +14,13 @@ test('the results of a turn share one MiB, of which the end of a long text is ke
   const cut = result(`${'x'.repeat(size / 2)}end`).content
   expect(cut).toMatch(/^\[… earlier output truncated …\]\nx+end$/)
   expect(String(cut).split('\n')[1]).toHaveLength(size / 2 - JSON.stringify([file]).length)
-  expect(result('more', [file])).toEqual({
+
+  const short = 'x'.repeat(1000)
+  expect(result(short, [file])).toEqual({
     type: 'tool_result',
     tool_use_id: 'call',
-    content: 'Tool output limit reached.',
-    is_error: true,
+    content: [{ type: 'text', text: short }, file],
+    is_error: false,
   })
+  expect(result(`${short}end`).content).toMatch(/^\[… earlier output truncated …\]\nx{997}end$/)
 })

@@ -58,26 +58,27 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
   }
 }
 
+/** So much of each result always reaches the model: without it, what was done would read as failed, and be repeated. */
+const LEAST_RESULT_BYTES = 1000
+
 /**
- * Makes what the model reads of each result, until a turn's results have used up their bytes.
+ * Makes what the model reads of each result. Once a turn's results have used up their bytes, that is only the end.
  * @internal Exported for tests.
  */
 export function boundedResults(): (use: ToolUse, result: ToolResult) => ProviderBlock {
   let given = 0
   return ({ id }, { success, text, providerContent: files = [] }) => {
-    const left = Math.max(0, AGENT_LOOP_LIMITS.toolOutputBytes - given)
+    const left = AGENT_LOOP_LIMITS.toolOutputBytes - given
     const fileBytes = files.length > 0 ? Buffer.byteLength(JSON.stringify(files)) : 0
-    const hasFiles = files.length > 0 && fileBytes <= left
-    const end = boundUtf8(text, hasFiles ? left - fileBytes : left)
+    const hasFiles = files.length > 0 && fileBytes <= Math.max(LEAST_RESULT_BYTES, left)
+    const end = boundUtf8(text, Math.max(LEAST_RESULT_BYTES, hasFiles ? left - fileBytes : left))
     const kept = end && end !== text ? `${EARLIER_OUTPUT_CUT}${end}` : end
     given += Buffer.byteLength(kept) + (hasFiles ? fileBytes : 0)
     return {
       type: 'tool_result',
       tool_use_id: id,
-      content: hasFiles
-        ? [{ type: 'text', text: kept || 'Artifact created.' }, ...files]
-        : kept || 'Tool output limit reached.',
-      is_error: !success || left === 0,
+      content: hasFiles ? [{ type: 'text', text: kept || 'Artifact created.' }, ...files] : kept,
+      is_error: !success,
     }
   }
 }

@@ -3,9 +3,10 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from '
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { createConversation } from '../../src/main/db/index.ts'
 import { writeReceipt } from '../../src/main/runtime/worktrees/receipts.ts'
 import { git, makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
-import { MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
+import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
 import { fails, streams } from '../harness/provider/account-service.ts'
 import { call, pause, say } from '../harness/provider/model-script.ts'
 import { startRuntime } from '../harness/runtime.ts'
@@ -67,6 +68,31 @@ test('a task creates a child that cannot delegate or reach the web, and reads wh
   expect(await use('stop_task', { task_id: MANAGER_CONVERSATION_ID })).toBe(
     'The task manager cannot be acted on.',
   )
+})
+
+test('a task that reads only a part of what others said, or of their list, is told so', async () => {
+  const { orvo, use } = await startWithLeader()
+  const other = await orvo.createTask()
+  orvo.service.model([say('x'.repeat(14_300))])
+  await other.send('y'.repeat(2001))
+  await other.idle()
+  const { task } = await use('read_task', { task_id: other.id })
+  expect(task.recent_messages).toEqual([
+    { role: 'person', text: `${'y'.repeat(2000)}… (1 more characters)` },
+    { role: 'assistant', text: `${'x'.repeat(10_000)}… (4300 more characters)` },
+  ])
+
+  const listed = async (more: number, title = '') => {
+    for (let count = 0; count < more; count++)
+      createConversation(orvo.db, { createdByEntityId: LOCAL_USER_ID, title })
+    const { note, tasks } = await use('list_tasks')
+    return [tasks.length, note]
+  }
+  expect(await listed(98)).toEqual([100, undefined])
+  expect(await listed(1)).toEqual([100, 'Only the 100 most recently active tasks are listed.'])
+  const [length, note] = await listed(100, 'x'.repeat(500))
+  expect(length).toBeLessThan(100)
+  expect(note).toContain(`Only the ${length} most`)
 })
 
 test('a task hands on the web only if it has the web itself', async () => {

@@ -76,10 +76,12 @@ export function providerHistoryBeforeTurn(state: ThreadState, turnId: string): P
 
 export function providerContentFromParts(parts: readonly MessagePart[]): ProviderBlock[] {
   const text = messageText(parts)
-  const files = parts.flatMap(part =>
-    part.type === 'artifact'
-      ? ({ type: 'ostrel_artifact', artifact: part.artifact } satisfies ArtifactMarker)
-      : [],
-  )
+  const files = parts.flatMap((part): ProviderBlock[] => {
+    if (part.type !== 'artifact') return []
+    const { artifact } = part
+    const file = { type: 'ostrel_artifact', artifact } satisfies ArtifactMarker
+    // A document's block bears a title, but a picture's has no room for one.
+    return artifact.format === 'image' ? [{ type: 'text', text: `${artifact.name}:` }, file] : [file]
+  })
   return text || files.length === 0 ? [{ type: 'text', text }, ...files] : files
 }

@@ -59,7 +59,12 @@ describe('attachments', () => {
       { name: 'a_b.SQL', mime: 'text/plain', format: 'code' },
       { name: 'Plan.DOCX', mime: 'text/plain', format: 'text', bytes: 6 },
     ])
-    expect(await Promise.all(refs.map(ref => store.providerBlock(ref, 'task')))).toMatchObject([
+    const blocks = await Promise.all(refs.map(ref => store.providerBlock(ref, 'task')))
+    expect(blocks.map(({ context }) => context?.slice(0, 40))).toEqual([
+      ...[undefined, undefined, undefined],
+      'This is only the text of the file. Formu',
+    ])
+    expect(blocks).toMatchObject([
       { type: 'image', source: { type: 'base64', media_type: 'image/png', data: PNG.toString('base64') } },
       { type: 'document', source: { type: 'base64', media_type: 'application/pdf' }, title: 'paper' },
       { source: { type: 'text', data: 'SELECT 1' } },

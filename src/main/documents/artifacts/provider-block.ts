@@ -1,4 +1,6 @@
+import { extname } from 'node:path'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
+import { officeKindFor } from '../extraction/office-kind.ts'
 import { officeTextOf } from '../extraction/office-text-of.ts'
 import type { ArtifactFiles } from './artifact-files.ts'
 import { MAX_FILE_BYTES, MAX_MESSAGE_BYTES, MAX_PICTURE_BYTES, MAX_PICTURE_SIDE } from './artifact-limits.ts'
@@ -9,8 +11,13 @@ export interface ProviderBlock {
   type: 'image' | 'document'
   source: { type: 'base64' | 'text'; media_type: string; data: string }
   title?: string
+  /** What the model is to know of a document that does not stand in it. */
+  context?: string
   citations?: { enabled: true }
 }
+
+const TEXT_ONLY =
+  'This is only the text of the file. Formulas, formats, pictures, comments, headers, footnotes, automatic numbers, names of sheets and empty rows are left out, and would be missing in a new file made from it.'
 
 /** `makeCopy` makes and keeps the smaller copy of a large picture. */
 export async function providerBlockOf(
@@ -28,10 +35,14 @@ export async function providerBlockOf(
       : pictureBlock(mime, bytes)
   }
   if (format === 'pdf') return documentBlock(name, base64Source('application/pdf', bytes))
-  if (!isOfficeFormat(format)) return documentBlock(name, textSource(bytes.toString()))
+  if (!isOfficeFormat(format)) {
+    const block = documentBlock(name, textSource(bytes.toString()))
+    // An attached Office file is stored as its text.
+    return officeKindFor(extname(name)) ? { ...block, context: TEXT_ONLY } : block
+  }
   if (!preview) {
     const text = (await officeTextOf(name, bytes)) ?? bytes.toString()
-    return documentBlock(`${name} extracted text`, textSource(text))
+    return { ...documentBlock(`${name} extracted text`, textSource(text)), context: TEXT_ONLY }
   }
   const errorMessage = `The rendered preview for ${name} failed its integrity check.`
   const pdf = await files.readBlobVerified(preview.sha256, errorMessage)

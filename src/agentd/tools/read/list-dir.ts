@@ -6,6 +6,7 @@ import * as z from 'zod'
 import { inFolder } from '../../../node/path-guard/in-folder.ts'
 import type { ToolResult } from '../../contracts.ts'
 import type { ToolContext } from '../../safety/tool-context.ts'
+import { CLOSED } from './passed-over.ts'
 import { denialText, failure } from './read-refusals.ts'
 
 /** Past this many rows no further folder is entered. */
@@ -50,6 +51,7 @@ export async function listDirTool(
   const top = path.endsWith('/') ? path : `${path}/`
   const rows: string[] = []
   let isCut = false
+  let closed = 0
   const answer = (success: boolean, text: string): ToolResult => ({ success, text, paths: [path] })
   try {
     if (!(await stat(path)).isDirectory()) return answer(false, `${path} is not a folder.`)
@@ -65,6 +67,7 @@ export async function listDirTool(
     return failure(error, args.path)
   }
   if (isCut) rows.push(`… stopped at ${rows.length} rows; some folders were not entered`)
+  if (closed > 0) rows.push(`Not shown: ${CLOSED} (${closed}).`)
   return answer(true, `${path}\n${rows.join('\n')}`)
 
   async function walk(folder: string, depth: number): Promise<void> {
@@ -73,14 +76,21 @@ export async function listDirTool(
       if (at % ENTRIES_AT_ONCE === 0) await setImmediate()
       const entryPath = folder + entry.name
       const isShown = args.include_hidden || !entry.name.startsWith('.')
-      if (!isShown || !guard.check(entryPath, 'read').ok) continue
+      if (!isShown || !(entry.isFile() || entry.isDirectory())) continue
+      if (!guard.check(entryPath, 'read').ok) {
+        closed++
+        continue
+      }
       const row = entryPath.slice(top.length)
-      if (entry.isFile()) rows.push(row)
-      if (!entry.isDirectory()) continue
+      if (entry.isFile()) {
+        rows.push(row)
+        continue
+      }
       const index = rows.push(`${row}/`) - 1
-      const isPassedOver = SKIPPED_DIRECTORIES.has(entry.name) || policy.systemFolders.includes(entryPath)
-      if (depth === 1 || isPassedOver) continue
-      if (rows.length > MAX_ROWS) isCut = true
+      if (depth === 1) continue
+      if (SKIPPED_DIRECTORIES.has(entry.name) || policy.systemFolders.includes(entryPath))
+        rows[index] = `${row}/ (not entered)`
+      else if (rows.length > MAX_ROWS) isCut = true
       else {
         await walk(`${entryPath}/`, depth - 1).catch(() => {
           rows[index] = `${row}/ (cannot be read)`

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { type PathGuard, SAFE_READ_FLAGS } from '../../../node/path-guard/path-guard.ts'
 import { byName, SKIPPED_DIRECTORIES } from './list-dir.ts'
-import type { PassedOver } from './passed-over.ts'
+import { CLOSED, type PassedOver } from './passed-over.ts'
 
 export const MAX_SEARCH_FILE_BYTES = 4_000_000
 const MAX_SEARCH_FILES = 20_000
@@ -43,6 +43,7 @@ export async function* filesThatMatch(target: string, search: FileSearch): Async
   for await (const batch of inBatches(files)) {
     // Many a Mac's file names hold "ü" as "u" and two dots.
     const named = glob ? inTime(() => batch.filter(path => glob.test(path.normalize()))) : batch
+    if (!glob || named.length > 0) passedOver.hasFittingName = true
     const readable = named.filter(path => guard.check(path, 'read').ok)
     passedOver.add(CLOSED, named.length - readable.length)
     yield* await lookThrough(readable.slice(0, left), search)
@@ -72,7 +73,6 @@ async function* filesIn(folder: string, entries: Dirent[], search: FileSearch): 
   }
 }
 
-const CLOSED = 'files and folders that are closed to you'
 const UNREADABLE = 'files and folders that cannot be read'
 
 async function* inBatches(paths: AsyncIterable<string> | Iterable<string>): AsyncGenerator<string[]> {
@@ -122,6 +122,7 @@ async function lookThrough(
       // Most source is plain ASCII, which needs no decoding. The decoder drops a byte order mark, which "^" would not
       // match behind.
       const text = isAscii(bytes) ? bytes.toString('latin1') : new TextDecoder().decode(bytes)
+      if (hasEncodedWords(path, text)) passedOver.add('encoded words of mails, PDF and RTF files')
       texts.push({ path, text })
       length += text.length
       if (length > STRETCH_LENGTH) match()
@@ -131,6 +132,12 @@ async function lookThrough(
   match()
   return paths.filter(path => matching.has(path))
 }
+
+/** Whether a text file holds words in a form that no pattern matches. The others in it are searched all the same. */
+const hasEncodedWords = (path: string, text: string): boolean =>
+  /\.(?:pdf|rtf)$/i.test(path) || (/\.(?:emlx?|mbox)$/i.test(path) && ENCODED_MAIL.test(text))
+
+const ENCODED_MAIL = /^content-transfer-encoding: *(?:base64|quoted-printable)|=\?[\w-]+\?[bq]\?/im
 
 const files = {
   open: promisify(open),

@@ -1,7 +1,11 @@
+export const CLOSED = 'files and folders that are closed to you'
+
 /** Notes what a search did not look into, so that "No match" says no more than is known. */
 export class PassedOver {
   /** The number of files after which the search stopped, when there were more. */
   limit: number | undefined
+  /** Whether the search has come by a file whose name it was to look for. */
+  hasFittingName = false
   readonly #counts = new Map<string, number>()
 
   /** What it was is said in the plural, such as "links". */
@@ -12,6 +16,7 @@ export class PassedOver {
   get notes(): string[] {
     const listed = [...this.#counts].sort().map(([what, count]) => `${what} (${count})`)
     return [
+      ...(this.hasFittingName ? [] : ['No file fits the glob.']),
       ...(this.limit ? [`Stopped after ${this.limit} files. Narrow it down with path or glob.`] : []),
       ...(listed.length > 0 ? [`Not searched: ${listed.join(', ')}.`] : []),
     ]

@@ -20,7 +20,7 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
     const { handle, path, size } = await guard.openRead(args.path, cwd)
     try {
       if (size > MAX_READ_BYTES) {
-        const text = `${path} is ${size} bytes, which is too large to read in one go. Narrow it down with search.`
+        const text = `${path} is ${size} bytes, which is too large to read in one go. Narrow it down with search or, above 4 MB, with a command.`
         return { success: false, text, paths: [path] }
       }
       const bytes = await readOpened(handle)

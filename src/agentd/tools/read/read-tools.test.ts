@@ -59,7 +59,7 @@ test.each([
   ['gone/a.txt', 'gone/a.txt does not exist.'],
   [
     'large.txt',
-    'W/large.txt is 1500001 bytes, which is too large to read in one go. Narrow it down with search.',
+    'W/large.txt is 1500001 bytes, which is too large to read in one go. Narrow it down with search or, above 4 MB, with a command.',
   ],
   ['report.docx', 'That is not a text file.'],
   ['dangling', 'Access to W/dangling is refused: target is a symbolic link. This is a hard limit'],
@@ -74,8 +74,8 @@ test.each([
   expect((thread.completed()[0] as LocalToolCallItem).status).toBe('failed')
 })
 
-test('a listing goes as deep as asked, past large folders, and shows nothing that is closed', async () => {
-  write({ 'b/c/d': '', 'a.txt': '', '.hidden': '', '.env': '', 'node_modules/x/y': '', 'b/server.pem': '' })
+test('a listing goes as deep as asked, and says what it did not enter or show', async () => {
+  write({ 'b/c/d': '', 'a.txt': '', '.hidden': '', '.env': '', 'node_modules/x/y': '', 'b/talk.key': '' })
   symlinkSync('/etc', join(thread.workspace, 'etc'))
   const rows = async (input: object) =>
     (await use('list_dir', { path: '.', ...input })).text.split('\n').slice(1)
@@ -86,7 +86,8 @@ test('a listing goes as deep as asked, past large folders, and shows nothing tha
     'b/',
     'b/c/',
     'b/c/d',
-    'node_modules/',
+    'node_modules/ (not entered)',
+    'Not shown: files and folders that are closed to you (2).',
   ])
 })
 
@@ -113,7 +114,9 @@ test('with the home folder opened, nothing looks into the Library by the way', a
   expect((await use('search', { pattern: 'a' })).text).toBe(
     "W/Work/Library/a:1:a\nNot searched: files and folders that are closed to you (1), the system's folders (1).",
   )
-  expect((await use('list_dir', { path: '.', depth: 2 })).text).toBe('W\nLibrary/\nWork/\nWork/Library/')
+  expect((await use('list_dir', { path: '.', depth: 2 })).text).toBe(
+    'W\nLibrary/ (not entered)\nWork/\nWork/Library/',
+  )
 })
 
 test.skipIf(process.getuid?.() === 0)('a folder that may not be read is no empty one', async () => {
@@ -207,6 +210,23 @@ test('a search finds letters beyond ASCII in names however they are written, and
     'No match for /Müller/ under W.\nNot searched: files that are not UTF-8 (1).',
   )
   expect(await found({ pattern: 'Maier' })).toBe('No match for /Maier/ under W.')
+})
+
+test('a search that found nothing says when no file had the name, and where words were encoded', async () => {
+  write({
+    'a.pdf': '%PDF-',
+    'b.rtf': '{\\rtf1',
+    'c.eml': 'Content-Transfer-Encoding: base64\n\nbmVlZGxl',
+    'd.eml': 'Subject: =?utf-8?Q?n=65edle?=',
+    'plain.eml': 'Subject: Hay',
+    'out/a.md': 'needle',
+  })
+  const notes = async (glob?: string) =>
+    (await use('search', { pattern: 'needle', glob })).text.split('\n').slice(1)
+  const skipped = 'folders named out (1)'
+  expect(await notes()).toEqual([`Not searched: encoded words of mails, PDF and RTF files (4), ${skipped}.`])
+  expect(await notes('plain.*')).toEqual([`Not searched: ${skipped}.`])
+  expect(await notes('*.md')).toEqual(['No file fits the glob.', `Not searched: ${skipped}.`])
 })
 
 test('a search knows the ends of lines, and their beginning, as Windows writes them', async () => {

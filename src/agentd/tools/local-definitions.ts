@@ -69,13 +69,13 @@ export const LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   {
     name: 'apply_patch',
     description:
-      'Apply a text patch inside the selected workspace. Use the *** Begin Patch / *** End Patch envelope.',
+      'Apply a text patch inside the selected workspace. Use the *** Begin Patch / *** End Patch envelope. Each file in it begins with *** Add File: path, *** Update File: path or *** Delete File: path. All lines of an added file start with +. Each change to one begins with a line @@, and its lines with -, + or, where they stay, a blank. The lines that were there find its place: without any, it goes to the top of the file.',
     input_schema: object({ patch: string(1) }, ['patch']),
   },
   {
     name: 'shell_command',
     description:
-      'Run one sandboxed command in the selected workspace. Network is denied unless sandbox_permissions includes network and the person approves it.',
+      'Run one sandboxed command in the selected workspace. Network is denied unless sandbox_permissions includes network and the person approves it. git finds no repository whose data lies outside of the workspace, as in a folder above it: make a new one only when asked.',
     input_schema: object(
       {
         cmd: string(1),

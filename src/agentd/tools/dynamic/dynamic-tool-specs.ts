@@ -41,7 +41,7 @@ export const BROWSER_ACTIONS = [
 export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   memory_commit: {
     description:
-      'Record a durable fact about the person or their work — a standing preference, a project convention, a stable detail they will not want to repeat. Not task state, findings, or anything true only today. Origin is a fact about the fact: only user_statement facts are re-read in future tasks, and never relabel an origin to make a fact stick.',
+      'Record a durable fact about the person or their work — a standing preference, a project convention, a stable detail they will not want to repeat. Not task state, findings, or anything true only today. Origin is a fact about the fact: only user_statement facts are re-read in future tasks, and never relabel an origin to make a fact stick. Only the person can remove a fact, under Memory.',
     args: z.object({
       summary: z.string().min(1),
       provenance: z.enum(['user_statement', 'agent_inference', 'external']),
@@ -63,7 +63,7 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   },
   create_task: {
     description:
-      'Create a new bounded work task and start it with an instruction. For parallel software construction, set isolate_worktree=true with workspace_path.',
+      'Create a new bounded work task and start it with an instruction. For parallel software construction, set isolate_worktree=true with workspace_path. Without workspace_path the task has no folder, and without web_enabled neither web, browser nor connectors.',
     args: z.strictObject({
       title: textUpTo(200),
       instruction: textUpTo(200_000),
@@ -79,7 +79,7 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   },
   wait_task: {
     description:
-      'Wait briefly for another task to become idle, returning its current state if the bounded wait expires.',
+      'Wait briefly for another task to become idle, returning its current state if the bounded wait expires. If your turn ends first, nothing starts another when the task is done: outside of a Mission, ask the person to write to you then.',
     args: z.strictObject({ task_id: z.uuid(), timeout_ms: z.int().min(0).max(30_000).optional() }),
   },
   review_task_changes: {
@@ -140,7 +140,7 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   },
   connector: {
     description:
-      'List app connectors, inspect one connector, or invoke one declared operation. Reads run directly. Writes ask first; reversible operations may be allowed for the rest of the attended task, while sends, publishing, deletion, money and permission changes always ask for the exact action. Secrets never enter model context.',
+      'List app connectors, inspect one connector, or invoke one declared operation. Reads run directly. Writes ask first; reversible operations may be allowed for the rest of the attended task, while sends, publishing, deletion, money and permission changes always ask for the exact action. Secrets never enter model context. Mails, Slack messages, events and reminders are plain text, without Markdown marks.',
     args: z.strictObject({
       action: z.enum(['list', 'status', 'invoke']),
       connector_id: textUpTo(100).optional(),

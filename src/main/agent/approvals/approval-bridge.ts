@@ -245,7 +245,7 @@ export class ApprovalBridge {
       return this.#record(question, {
         decision: 'deny',
         reason:
-          'Too many approvals were requested in the last hour. Approvals are paused until you review what the agent is doing.',
+          'Too many approvals were requested in the last hour. Approvals are paused until you review what the agent is doing. They go on by themselves within the hour.',
       })
     }
     this.#held.withdraw(card)

@@ -31,7 +31,7 @@ export class IsolatedTasks {
   reserve(childId: string): () => void {
     if (this.#activeIsolatedTaskCount() >= MAX_ISOLATED_TASKS) {
       throw new Error(
-        'A manager can have at most three active isolated tasks. Integrate one before starting another.',
+        'A manager can have at most three active isolated tasks. Integrate one before starting another. If none can be, the person has to archive one.',
       )
     }
     this.#reserved.add(childId)

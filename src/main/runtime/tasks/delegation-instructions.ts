@@ -20,4 +20,4 @@ export const MANAGER_INSTRUCTIONS = [
 export const delegationInstructions = (mayDelegate: boolean): string =>
   mayDelegate
     ? 'When work splits into independent pieces, you may create child tasks and monitor them rather than doing everything in this conversation. Give each child a self-contained instruction — it cannot see this conversation. Keep the count low: each child costs time and money, and a child cannot create children of its own.'
-    : 'You were created by another task and cannot create tasks yourself. Complete the work you were given and report back.'
+    : 'You were created by another task and cannot create tasks yourself. Complete the work you were given and report back. Only the words of your last message reach that task, no artifacts or documents.'

@@ -13,7 +13,7 @@ import { MANAGER_DYNAMIC_TOOLS, toolsForTask } from './tool-sets.ts'
 export const AGENT_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'
 
 const NO_RENDERED_PREVIEWS =
-  'Document, presentation, and spreadsheet tools work on this Mac, but rendered PDF previews are unavailable (LibreOffice and Poppler are not installed). Generated files are validated structurally, not visually — never claim to have inspected the rendered output. If visual fidelity matters to the person, mention that installing LibreOffice from Settings enables full previews.'
+  'Document, presentation, and spreadsheet tools work on this Mac, but rendered PDF previews are unavailable (LibreOffice and Poppler are not installed). Generated files are validated structurally, not visually — never claim to have inspected the rendered output. If visual fidelity matters to the person, mention that installing LibreOffice and Poppler enables full previews.'
 
 /** What was chosen for a task. */
 export interface TaskChoices {

@@ -77,7 +77,11 @@ export function worktreeTools(coordination: Coordination): ToolHandlers {
 
   /** A child whose work has landed loses its worktree and is archived. */
   async function retire(conversationId: string, child: WorktreeReceipt, { kind }: IntegrationResult) {
-    if (kind === 'conflict') return { task_archived: false }
+    if (kind === 'conflict') {
+      const note =
+        "Git's hints do not apply. A new isolated task begins with all that is integrated: have it make these changes again."
+      return { task_archived: false, note }
+    }
     if (kind === 'noop') {
       const note =
         'No unintegrated commits were found. If the child has uncommitted work, commit it first; the task stays active.'

@@ -51,14 +51,17 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
       if (step === STEPS) running.acceptingSteer = false
       // The provider continues a paused answer only while it is the last message, so steering has to wait.
       const isPaused = state.providerMessages.at(-1)?.stopReason === 'pause_turn'
-      if (!isPaused) appendSteeringInput(store, state, running)
+      if (!isPaused) {
+        appendSteeringInput(store, state, running)
+        // The last answer may have begun with a summary of all that came before it.
+        const facts = contextBlocks({ memories: untoldFacts(state, run.context.memories) })
+        if (facts.length > 0) appendProviderMessage(store, state, { role: 'user', content: facts })
+      }
 
       const answer = await modelStep(services, run, web)
       usage = addUsage(usage, answer.usage)
       if (answer.isFinal) return usage
-      // The answer may have begun with a summary of all that came before it.
-      const facts = contextBlocks({ memories: untoldFacts(state, run.context.memories) })
-      await runToolCalls(answer.toolUses, step === STEPS - 1 ? [...facts, lastWarning(run)] : facts)
+      await runToolCalls(answer.toolUses, step === STEPS - 1 ? [lastWarning(run)] : [])
       // A Mission's last word, for which the warning asks.
       if (step === STEPS && answer.toolUses.some(({ name }) => name === 'report_checkpoint')) return usage
     }

@@ -9,16 +9,14 @@ const PLATFORM =
  * What the model is told beside a message. It rides in that message and not in the system text, where a change
  * would cost the provider's cache of the whole history.
  */
-export const turnContext = (
+export function turnContext(
   workspace: string | null,
   memories?: string,
   news?: string,
-): Record<string, string> => ({
-  environment: [workspaceLine(workspace), `Platform: ${PLATFORM}`, dateLine(), ...(news ? [news] : [])].join(
-    '\n',
-  ),
-  ...(memories !== undefined && { memories }),
-})
+): Record<string, string> {
+  const lines = [workspaceLine(workspace), `Platform: ${PLATFORM}`, dateLine(), ...(news ? [news] : [])]
+  return { environment: lines.join('\n'), ...(memories !== undefined && { memories }) }
+}
 
 function workspaceLine(workspace: string | null): string {
   if (workspace === null) return 'No workspace folder is attached to this task.'

@@ -82,17 +82,14 @@ test('a task that reads only a part of what others said, or of their list, is to
     { role: 'assistant', text: `${'x'.repeat(10_000)}… (4300 more characters)` },
   ])
 
-  const listed = async (more: number, title = '') => {
+  const listed = async (more: number) => {
     for (let count = 0; count < more; count++)
-      createConversation(orvo.db, { createdByEntityId: LOCAL_USER_ID, title })
+      createConversation(orvo.db, { createdByEntityId: LOCAL_USER_ID })
     const { note, tasks } = await use('list_tasks')
     return [tasks.length, note]
   }
   expect(await listed(98)).toEqual([100, undefined])
-  expect(await listed(1)).toEqual([100, 'Only the 100 most recently active tasks are listed.'])
-  const [length, note] = await listed(100, 'x'.repeat(500))
-  expect(length).toBeLessThan(100)
-  expect(note).toContain(`Only the ${length} most`)
+  expect(await listed(1)).toEqual([100, 'Only the most recently active tasks are listed.'])
 })
 
 test('a task hands on the web only if it has the web itself', async () => {

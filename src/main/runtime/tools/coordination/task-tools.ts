@@ -1,17 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/identifiers.ts'
 import { messageText } from '../../../../shared/tasks/message-parts.ts'
-import {
-  countRelayedMessage,
-  type DbHandle,
-  getThread,
-  listMessages,
-  threadForConversation,
-} from '../../../db/index.ts'
+import { countRelayedMessage, getThread, listMessages, threadForConversation } from '../../../db/index.ts'
 import { taskOutcome } from '../../delegation/task-outcome.ts'
 import { taskExecutionState } from '../../threads/execution-state.ts'
 import { requiredString } from '../tool-arguments.ts'
-import { dynamicToolResult, MAX_RESULT_LENGTH, type ToolHandlers } from '../tool-call.ts'
+import { dynamicToolResult, type ToolHandlers } from '../tool-call.ts'
 import { type Coordination, MAX_MESSAGE_LENGTH, sendAsTask, targetOf } from './coordination.ts'
 
 /** Well within the minute that the daemon waits for a tool's result. */
@@ -24,9 +18,6 @@ const POLL_MS = 250
 const MAX_RELAYED_MESSAGES = 10
 
 const MAX_TASKS = 100
-const MAX_TEXT_LENGTH = 2000
-/** The newest message of a task is its answer. */
-const MAX_NEWEST_TEXT_LENGTH = 10_000
 
 /** Lets a task look at other tasks, write to them, wait for them and stop them. */
 export function taskTools(coordination: Coordination): ToolHandlers {
@@ -50,10 +41,11 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           workspace_path: task.workspacePath,
           queued_messages: task.queuedMessages,
         }))
-      const listed = thatFit(tasks.slice(0, MAX_TASKS))
-      const isWhole = listed.length === tasks.length
-      const note = `Only the ${listed.length} most recently active tasks are listed.`
-      return dynamicToolResult(true, { ...(!isWhole && { note }), tasks: listed })
+      const note = 'Only the most recently active tasks are listed.'
+      return dynamicToolResult(true, {
+        ...(tasks.length > MAX_TASKS && { note }),
+        tasks: tasks.slice(0, MAX_TASKS),
+      })
     },
 
     async read_task(call) {
@@ -66,7 +58,11 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           workspace_path: task.workspacePath,
           queued_messages: task.queuedMessages,
           ...(await taskOutcome(coordination, task.id)),
-          recent_messages: recentMessages(db, task.id),
+          recent_messages: listMessages(db, task.id, { limit: 16 }).map(({ authorId, parts }, at, all) => ({
+            role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
+            // The newest is the task's answer.
+            text: beginningOf(messageText(parts), at === all.length - 1 ? 10_000 : 2000),
+          })),
         },
       })
     },
@@ -118,26 +114,5 @@ export function taskTools(coordination: Coordination): ToolHandlers {
   }
 }
 
-/** The oldest first. */
-function recentMessages(db: DbHandle, taskId: string) {
-  const newestFirst = listMessages(db, taskId, { limit: 16 })
-    .reverse()
-    .map(({ authorId, parts }, at) => ({
-      role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
-      text: beginningOf(messageText(parts), at === 0 ? MAX_NEWEST_TEXT_LENGTH : MAX_TEXT_LENGTH),
-    }))
-  return thatFit(newestFirst).reverse()
-}
-
 const beginningOf = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}… (${text.length - length} more characters)` : text
-
-/** The first of the records, as many as a result has room for: what is cut off its end would go unnoticed. */
-function thatFit<T>(records: T[]): T[] {
-  // Some of the room is for what else the result tells.
-  let left = MAX_RESULT_LENGTH - 4000
-  return records.filter(record => {
-    left -= JSON.stringify(record).length + 1
-    return left >= 0
-  })
-}

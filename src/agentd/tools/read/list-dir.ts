@@ -76,16 +76,14 @@ export async function listDirTool(
       if (at % ENTRIES_AT_ONCE === 0) await setImmediate()
       const entryPath = folder + entry.name
       const isShown = args.include_hidden || !entry.name.startsWith('.')
-      if (!isShown || !(entry.isFile() || entry.isDirectory())) continue
+      if (!isShown || entry.isSymbolicLink()) continue
       if (!guard.check(entryPath, 'read').ok) {
         closed++
         continue
       }
       const row = entryPath.slice(top.length)
-      if (entry.isFile()) {
-        rows.push(row)
-        continue
-      }
+      if (entry.isFile()) rows.push(row)
+      if (!entry.isDirectory()) continue
       const index = rows.push(`${row}/`) - 1
       if (depth === 1) continue
       if (SKIPPED_DIRECTORIES.has(entry.name) || policy.systemFolders.includes(entryPath))

@@ -33,7 +33,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
     }
     const memories = untoldFacts(state, context.memories)
     const isNewRequest = !turn.continues?.length
-    // Should this message be taken back, only the summarized turns may tell that there were facts.
+    // When the person edits a message that brought facts, only the summarized turns may still tell that there were any.
     if (isNewRequest && memories === undefined) forgetSummarized(state)
     const blocks = contextBlocks({ ...context, memories })
     appendProviderInputAfterRecovery(store, state, turn.id, [...blocks, ...providerContentFromParts(input)])

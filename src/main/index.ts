@@ -1,3 +1,4 @@
+import { setDefaultResultOrder } from 'node:dns'
 import { platform } from '../platform/index.ts'
 import { BRAND } from '../shared/brand.ts'
 import { bootstrap } from './boot/bootstrap.ts'
@@ -32,6 +33,10 @@ process.on('uncaughtException', error => {
   void flushLogs()
 })
 process.on('unhandledRejection', reason => log.error('process.unhandled_rejection', reason))
+
+// Node.js gives every address of a host but the last a quarter of a second to connect. On a slow line without IPv6 the
+// last one was the IPv6 address, which leads nowhere.
+setDefaultResultOrder('ipv6first')
 
 const name = app.packaged ? BRAND.name : `${BRAND.name} Dev`
 app.setIdentity({

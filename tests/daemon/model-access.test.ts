@@ -60,6 +60,17 @@ test('a step pays only for what is new since the one before it', async () => {
   )
 })
 
+test('a question after a cited answer does not pay once more for what that found', async () => {
+  const { service, host, threadId } = await start()
+  const found = searchResult('s1', `https://example.com/${'x'.repeat(50_000)}`)
+  const citation = { type: 'web_search_result_location', cited_text: 'Rye.', encrypted_index: 'sealed' }
+  const cited = { ...say('It is rye.'), citations: [{ ...citation, title: null, url: '' }] }
+  service.model([search('s1', 'rye'), found, ...Array(40).fill(cited)], [say('Yes.')])
+  for (const text of ['Which?', 'Sure?']) await host.run(threadId, text)
+  const [, second] = service.asked.map(promptCache())
+  expect(second?.read).toBeGreaterThan(10_000)
+})
+
 test.each<[string, Answer, FailureKind]>([
   ['a rate limit', fails(429, 'No.'), 'rate_limit'],
   ['overload', fails(529, 'Overloaded'), 'provider_failed'],

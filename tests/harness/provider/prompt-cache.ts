@@ -44,11 +44,14 @@ export function promptCache(): (request: RequestBody) => CacheUse {
         content.map(block => ({ role, ...block })),
       ),
     ].map(block => {
-      const { cache_control: mark, ...content } = block as { cache_control?: object }
+      const { cache_control: mark, ...content } = block as { type?: string; cache_control?: object }
       tokens += tokensOf(content)
       const prefix = hash.update(JSON.stringify(content)).copy().digest('hex')
-      return { tokens, isMarked: mark !== undefined, prefix }
+      return { type: `${content.type}`, tokens, isMarked: mark !== undefined, prefix }
     })
+    // While it answers it caches what it finds on the web, for it reads on from there.
+    const result = ends.findLast(({ type }) => /^web_.*_result$/.test(type))
+    if (result) cached.add(result.prefix)
     const marks = ends.flatMap((end, at) => (end.isMarked && end.tokens >= MIN_TOKENS ? [at] : []))
     const found = marks
       .flatMap(at => ends.slice(Math.max(0, at - LOOK_BACK + 1), at + 1))

@@ -16,7 +16,10 @@ import { call, say, search, startScriptedHost, think } from '../harness/scripted
 async function start() {
   const service = await startAccountService()
   onTestFinished(service.end)
-  const apiKey = service.session()
+  let apiKey = service.session()
+  const changeAccount = () => {
+    apiKey = service.session()
+  }
   const credentials = { getCredential: async () => ({ apiKey, baseUrl: service.origin }) }
   const usage = new UsageLedger()
   const host = await startScriptedHost({
@@ -25,7 +28,7 @@ async function start() {
   onTestFinished(host.end)
   const client = new AnthropicClient({ credentials, maxRetries: 0 })
   const proxy = new ModelProxy({ client, usage, notifier: host.client })
-  return { service, host, proxy, usage, threadId: await host.startThread() }
+  return { service, host, proxy, usage, changeAccount, threadId: await host.startThread() }
 }
 
 test('a whole turn runs on the provider’s stream, and what it cost is known', async () => {
@@ -60,15 +63,38 @@ test('a step pays only for what is new since the one before it', async () => {
   )
 })
 
+const source = { title: null, url: 'https://example.com/rye', encrypted_index: 'sealed' }
+const quote = {
+  ...say('It is rye.'),
+  citations: [{ type: 'web_search_result_location', cited_text: 'Rye.', ...source }],
+}
+
 test('a question after a cited answer does not pay once more for what that found', async () => {
   const { service, host, threadId } = await start()
   const found = searchResult('s1', `https://example.com/${'x'.repeat(50_000)}`)
-  const citation = { type: 'web_search_result_location', cited_text: 'Rye.', encrypted_index: 'sealed' }
-  const cited = { ...say('It is rye.'), citations: [{ ...citation, title: null, url: '' }] }
-  service.model([search('s1', 'rye'), found, ...Array(40).fill(cited)], [say('Yes.')])
+  service.model([search('s1', 'rye'), found, ...Array(40).fill(quote)], [say('Yes.')])
   for (const text of ['Which?', 'Sure?']) await host.run(threadId, text)
   const [, second] = service.asked.map(promptCache())
   expect(second?.read).toBeGreaterThan(10_000)
+})
+
+test('what another account has searched for costs one turn, and later searches stay', async () => {
+  const { service, host, threadId, changeAccount } = await start()
+  const answer = (id: string) => [
+    think('Hm.'),
+    search(id, 'rye'),
+    searchResult(id, 'https://example.com/rye'),
+    quote,
+  ]
+  service.model(answer('s1'), answer('s2'), [say('Yes.')])
+  await host.run(threadId, 'Which grain?')
+  changeAccount()
+  expect(await host.run(threadId, 'Sure?')).toMatchObject({ failure: { kind: 'foreign_search' } })
+  for (const text of ['Look again.', 'Sure?'])
+    expect(await host.run(threadId, text)).toMatchObject({ status: 'completed' })
+  const answers = service.asked.at(-1)?.messages.filter(({ role }) => role === 'assistant')
+  expect(answers).toMatchObject([{ content: [say('It is rye.')] }, { content: answer('s2') }])
+  expect(answers?.[0]?.content[0]).not.toHaveProperty('citations')
 })
 
 test.each<[string, Answer, FailureKind]>([

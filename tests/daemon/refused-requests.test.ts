@@ -8,6 +8,8 @@ import {
   type ScriptedHostOptions,
   type Step,
   say,
+  search,
+  searchResult,
   startScriptedHost,
   stopFor,
   think,
@@ -81,6 +83,27 @@ test('a refused request that is tried again goes out without what may have been 
     ['assistant', 'I see.'],
     ['user', 'Sum up.'],
     ['user', expect.stringContaining('the same request'), 'Sum up.'],
+  ])
+})
+
+test('a request that is refused for one reason after the other heeds both', async () => {
+  const { host, threadId } = await start()
+  host.model(
+    [search('s1', 'rye'), searchResult('s1', 'https://example.com/'), say('It is rye.')],
+    [fails('413 Request exceeds the maximum size', 413)],
+    [fails('400 Invalid `encrypted_content` in `search_result` block', 400)],
+    [say('Yes.')],
+  )
+  await host.run(threadId, 'Which grain?')
+  let { id: turnId } = await host.run(threadId, '', { input: [file('secret.pdf')] })
+  for (const clientMessageId of ['second', 'third']) {
+    const { turn } = await host.client.request('turn/continue', { threadId, turnId, clientMessageId })
+    turnId = (await host.ended(turn)).id
+  }
+  expect(host.history()?.slice(2, 5)).toEqual([
+    ['user', 'Which grain?'],
+    ['assistant', 'It is rye.'],
+    ['user', leftOut],
   ])
 })
 

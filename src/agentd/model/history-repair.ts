@@ -94,7 +94,7 @@ export function repairHistory(given: readonly ProviderMessage[]): ProviderMessag
   return accepted
 }
 
-const isThought = (block: ProviderBlock | undefined): boolean =>
+export const isThought = (block: ProviderBlock | undefined): boolean =>
   block?.type === 'thinking' || block?.type === 'redacted_thinking'
 
 function isSendable(block: ProviderBlock): boolean {

@@ -2,7 +2,7 @@ import type { TurnRecord } from '../../shared/daemon/threads.ts'
 import type { FailureKind, TurnFailure } from '../../shared/daemon/turn-failure.ts'
 import type { ArtifactMarker, ArtifactRef } from '../../shared/tasks/message-parts.ts'
 import type { ProviderBlock, ProviderMessage, ThreadState } from '../contracts.ts'
-import { lastSummary, repairHistory } from '../model/history-repair.ts'
+import { isThought, lastSummary, repairHistory } from '../model/history-repair.ts'
 import { workDone } from './continuation.ts'
 
 /**
@@ -14,6 +14,7 @@ export function historyForModel(state: ThreadState): ProviderMessage[] {
   let history: ProviderMessage[] = []
   for (const { turn, messages } of byTurn(state)) {
     if (turn && isDeclined(turn)) history.push(...traceOf(state, turn))
+    else if (turn?.failure?.kind === 'foreign_search') history = withoutSearches([...history, ...messages])
     else if (turn?.failure && isRefused(turn)) history = withoutFault(history, messages, turn.failure)
     else history.push(...messages)
   }
@@ -43,10 +44,24 @@ function withoutFault(
   return sent.map(message => ({
     ...message,
     content: message.content
-      .filter(({ type }) => type !== 'thinking' && type !== 'redacted_thinking')
+      .filter(block => !isThought(block))
       .map(block => (isOlder || suspects.includes(block) ? withoutFile(block) : block)),
   }))
 }
+
+/**
+ * Leaves out what another account has searched for, which the provider refuses: the searches, what quotes them, and all
+ * thoughts, as above. The results need no mention, since none is sent without its call.
+ */
+const withoutSearches = (sent: readonly ProviderMessage[]): ProviderMessage[] =>
+  sent.map(message => ({
+    ...message,
+    content: message.content
+      .filter(
+        block => !isThought(block) && !(block.type === 'server_tool_use' && block.name === 'web_search'),
+      )
+      .map(block => (block.type === 'text' ? { type: 'text', text: block.text } : block)),
+  }))
 
 /**
  * Lets go of the turns that the provider's last summary stands for. Called before the first turn of a request: when its
@@ -73,7 +88,12 @@ const latestWithSummary = (turns: ReturnType<typeof byTurn>): number =>
 const isDeclined = (turn: TurnRecord | undefined): boolean => turn?.failure?.kind === 'declined'
 
 const FILE_FAULTS: readonly FailureKind[] = ['request_too_large', 'unreadable_file', 'unreadable_picture']
-const REFUSALS: readonly FailureKind[] = ['invalid_request', 'prompt_too_long', ...FILE_FAULTS]
+const REFUSALS: readonly FailureKind[] = [
+  'invalid_request',
+  'foreign_search',
+  'prompt_too_long',
+  ...FILE_FAULTS,
+]
 
 /** Whether the turn ended at a request that the provider could not take. */
 export const isRefused = ({ failure }: TurnRecord): boolean =>

@@ -96,9 +96,10 @@ export function turnRequests(
       const previous = latestTurn(state, turnId)
       const message = userMessage(uuidv7(), wordsOf(state, previous.id), clientMessageId)
       const { continues = [] } = previous
-      // The first attempt that was refused stays: from it the thread knows what to leave out of the next request.
       const attempts = [...continues, previous.id].flatMap(id => state.turns.get(id) ?? [])
-      const isReplaced = isBare(state, previous.id) && attempts.find(isRefused) !== previous
+      // Of each kind of refusal the first attempt stays: from it the thread knows what to leave out of the next request.
+      const firstAlike = attempts.find(({ failure }) => failure?.kind === previous.failure?.kind)
+      const isReplaced = isBare(state, previous.id) && !(isRefused(previous) && firstAlike === previous)
       const past: Past = isReplaced
         ? { continues, leftovers: rewindThread(store, state, [previous.id]) }
         : { continues: [...continues, previous.id] }

@@ -9,6 +9,8 @@ export type ErrorAction = 'none' | 'retry' | 'open-settings'
 const UNREADABLE_FILE =
   'Claude could not read a file of this task, such as a damaged or password-protected one. Attach another copy, or go on without it.'
 
+const PROVIDER_FAILED = 'Claude had a problem. Try again in a moment.'
+
 /**
  * Why turns fail: what each reason is known by, what the person reads, and what they are offered. The first that fits
  * counts. The patterns see the HTTP status before the text. Want of money goes by the text: the provider answers it with
@@ -42,6 +44,8 @@ const FAILURES = {
     'Your Anthropic account has reached its spend limit. Raise it at console.anthropic.com, then try again.',
     'retry',
   ],
+  // What a search found is encrypted for the account that paid for it.
+  foreign_search: [/`encrypted_content` in `search_result`/i, PROVIDER_FAILED, 'retry'],
   prompt_too_long: [
     /prompt is too long/i,
     'This is more than Claude can read at once. Send less at a time, or go on in a new task with only what it needs.',
@@ -66,7 +70,7 @@ const FAILURES = {
     'Claude could not read that request. Try rewording what you asked for.',
     'retry',
   ],
-  provider_failed: [/^5\d\d /, 'Claude had a problem. Try again in a moment.', 'retry'],
+  provider_failed: [/^5\d\d /, PROVIDER_FAILED, 'retry'],
   connection_lost: [
     /connection|socket|econn|enotfound|network|timeout/i,
     'Lost the connection. Check your connection, then try again.',

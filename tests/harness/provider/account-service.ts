@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { ProviderBlock } from '../../../src/agentd/contracts.ts'
 import type { AccountAllowance } from '../../../src/shared/accounts.ts'
 import { CONSENT_HOSTS } from '../../../src/shared/brand.ts'
 import type { CloudProviderId } from '../../../src/shared/connections.ts'
@@ -59,6 +60,8 @@ export async function startAccountService(): Promise<AccountService> {
   const sessions = new Set<string>()
   const signIns = new Map<unknown, { email: unknown; approved: boolean }>()
   const connections = new Map<unknown, object>()
+  /** By the id of each web search: the session that paid for it. What it found is encrypted for that one. */
+  const searches = new Map<unknown, unknown>()
   const noConnection = fails(404, 'No such connection.')
   let accessTokens = 0
 
@@ -112,9 +115,17 @@ export async function startAccountService(): Promise<AccountService> {
       if (allowance.exhausted) return fails(402, 'The included usage is spent.')
       const refusal = refusalOf(request, String(beta).split(','))
       if (refusal) return fails(refusal.status, refusal.message)
+      const payer = headers['x-api-key']
+      const isForeign = ({ type, tool_use_id: id }: ProviderBlock) =>
+        type === 'web_search_tool_result' && (searches.get(id) ?? payer) !== payer
+      if (request.messages.some(({ content }) => content.some(isForeign))) {
+        return fails(400, 'Invalid `encrypted_content` in `search_result` block')
+      }
       const answer = script.shift()
       if (!answer) return fails(400, 'The script has no further step.')
-      return typeof answer === 'function' ? answer : streams(answer)
+      if (typeof answer === 'function') return answer
+      for (const part of answer) if ('id' in part) searches.set(part.id, payer)
+      return streams(answer)
     },
   }
   const open = new Set(['POST /api/auth/request', 'POST /api/auth/poll', 'GET /api/connect/status'])

@@ -26,7 +26,8 @@ const shows = (row: Locator, text: string) => row.getByText(text, { exact: true 
 test('without an account service, keys are sealed, tested and removed, and a wrong one is called wrong', async () => {
   const works = json({ data: [], login: 'ada' })
   const rejects = raw(401, '{}')
-  const outside = await startProvider(rejects, works, rejects, rejects, works)
+  const blocked = raw(403, '<html><h1>Blocked by your company</h1></html>')
+  const outside = await startProvider(blocked, rejects, works, rejects, rejects, works)
   const origins = [PROVIDER_ORIGIN, TRANSCRIPTION_ORIGIN, CONNECTOR_ORIGINS.github]
   const { home, env } = standInWorld(Object.fromEntries(origins.map(origin => [origin, outside.origin])))
   const { page, row, root } = await openConnections({ home, env, fixture: 'reply' })
@@ -40,6 +41,9 @@ test('without an account service, keys are sealed, tested and removed, and a wro
   expect(await model.getByRole('button', { name: 'Connect' }).isDisabled()).toBe(true)
   await field.fill(`  ${KEY}  `)
   await field.press('Enter')
+  await shows(model, 'Connected · not tested')
+  await press(model, 'Test connection')
+  await model.getByRole('alert').getByText('The key could not be checked with Anthropic.').waitFor()
   await shows(model, 'Connected · not tested')
   await press(model, 'Test connection')
   await model.getByRole('alert').getByText('Anthropic rejected that key.').waitFor()

@@ -10,6 +10,7 @@ const UNREADABLE_FILE =
   'Claude could not read a file of this task, such as a damaged or password-protected one. Attach another copy, or go on without it.'
 
 const PROVIDER_FAILED = 'Claude had a problem. Try again in a moment.'
+const DECLINED = 'Claude declined this one. Try rewording what you asked for.'
 
 /**
  * Why turns fail: what each reason is known by, what the person reads, and what they are offered. The first that fits
@@ -18,7 +19,15 @@ const PROVIDER_FAILED = 'Claude had a problem. Try again in a moment.'
  */
 const FAILURES = {
   disk_full: [DISK_FULL_ERROR, DISK_FULL, 'retry'],
-  declined: [/^refusal:/, 'Claude declined this one. Try rewording what you asked for.', 'retry'],
+  // Before all that goes by the text: the page with which a network blocks a request can hold any words.
+  unreachable: [
+    /^403 (.*request not allowed|(403 )?\s*<)|: (DEPTH_ZERO_)?(SELF_SIGNED|UNABLE_TO)_/i,
+    'Anthropic cannot be reached from this network or country. Try again from another network, or without a VPN.',
+    'retry',
+  ],
+  declined: [/^refusal:/, DECLINED, 'retry'],
+  // A kind of its own: such a turn stays in the history, which one that the model declined has to leave.
+  output_blocked: [/output blocked by content filtering/i, DECLINED, 'retry'],
   no_key: [
     /no provider key|no_credential/i,
     `${BRAND.name} needs an Anthropic key before it can run a task.`,
@@ -40,9 +49,19 @@ const FAILURES = {
     'retry',
   ],
   account_limit: [
-    /specified (api|workspace api) usage limits/i,
-    'Your Anthropic account has reached its spend limit. Raise it at console.anthropic.com, then try again.',
+    /reached your .*usage limits|would exceed .*rate limit/i,
+    'Your Anthropic account has reached one of its limits. Raise it at console.anthropic.com, or try again later.',
     'retry',
+  ],
+  web_search_off: [
+    /web search is not enabled/i,
+    'Your Anthropic account has web search turned off. Turn it on at console.anthropic.com, or start a new task without "Search the web".',
+    'retry',
+  ],
+  model_gone: [
+    /^404 [^<]*\bmodel\b/i,
+    `Claude no longer offers the model of this task. Choose another in a new task, or get a newer ${BRAND.name}.`,
+    'none',
   ],
   // What a search found is encrypted for the account that paid for it.
   foreign_search: [/`encrypted_content` in `search_result`/i, PROVIDER_FAILED, 'retry'],
@@ -63,7 +82,11 @@ const FAILURES = {
     'The usage included with your account has run out. Add your own Anthropic key in Settings to keep going.',
     'open-settings',
   ],
-  key_rejected: [/^40[13] /, 'That key was rejected. Open Settings to re-enter it.', 'open-settings'],
+  key_rejected: [
+    /^40[13] |organization has been disabled/i,
+    'That key was rejected. Open Settings to re-enter it.',
+    'open-settings',
+  ],
   rate_limit: [/^429 /, 'Claude is busy right now. Try again in a moment.', 'retry'],
   invalid_request: [
     /^4(00|22) /,

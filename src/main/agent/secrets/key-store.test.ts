@@ -58,8 +58,8 @@ test('a key that the provider refuses is called rejected, until it is taken or r
   }
   await store.setApiKey(KEY)
   const states = []
-  for (const status of [500, 401, 429, 200, 403]) states.push(await after(status))
-  expect(states).toEqual(['ready', 'rejected', 'rejected', 'validated', 'rejected'])
+  for (const status of [500, 401, 429, 200, 403, 401]) states.push(await after(status))
+  expect(states).toEqual(['ready', 'rejected', 'rejected', 'validated', 'validated', 'rejected'])
   await store.setApiKey(OTHER_KEY)
   expect(await open().status()).toMatchObject({ state: 'ready' })
 })

@@ -84,8 +84,8 @@ export class KeyStore {
 
   /** Takes every answer of the provider, and writes down when it begins or ceases to refuse the key. Never fails. */
   async noteAnswer({ ok, status }: Pick<Response, 'ok' | 'status'>): Promise<void> {
-    const rejected = status === 401 || status === 403
-    // Any other failure says nothing about the key.
+    const rejected = status === 401
+    // Any other failure says nothing about the key. A network that blocks the request answers 403, too.
     if (!ok && !rejected) return
     const state = rejected ? 'rejected' : 'validated'
     try {

@@ -1,6 +1,7 @@
 import { TRPCError } from '@trpc/server'
 import type { Secrets } from '../../../platform/contract.ts'
 import { DEFAULT_ACCOUNT_ORIGIN } from '../../../shared/brand.ts'
+import { turnFailure } from '../../../shared/daemon/turn-failure.ts'
 import { ManagedAccountStore } from '../../agent/account/managed-account-store.ts'
 import type { AnthropicClient } from '../../agent/model/anthropic-client.ts'
 import { type CredentialProvider, firstAvailableCredential } from '../../agent/model/credentials.ts'
@@ -99,7 +100,7 @@ export class Credentials {
 /** The person has to know whether their key is at fault. The provider's own words are no sentence for them. */
 function keyTestFailure({ status, message }: { status?: number; message: string }): TRPCError {
   const sentence =
-    status === 401 || status === 403
+    turnFailure(message, status).kind === 'key_rejected'
       ? 'Anthropic rejected that key. Check that it is whole and still valid.'
       : 'The key could not be checked with Anthropic. Check your connection and try again.'
   return new TRPCError({ code: 'BAD_GATEWAY', message: sentence, cause: new Error(message) })

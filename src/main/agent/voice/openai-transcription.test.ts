@@ -71,6 +71,12 @@ test.each<[string, Response | Error, string]>([
   expect(JSON.stringify([failure.message, failure.cause])).not.toContain('sk-voice')
 })
 
+test('an account without credit is told from a busy service', async () => {
+  const error = { message: 'You exceeded your current quota.', code: 'insufficient_quota' }
+  const { service } = connect(Response.json({ error }, { status: 429 }))
+  await expect(service.transcribe(recording())).rejects.toThrow('Your OpenAI account has no credit left.')
+})
+
 test('a key test needs a key that the provider takes', async () => {
   await connect().service.testConnection()
   await expect(connect(new Response('', { status: 403 })).service.testConnection()).rejects.toMatchObject({

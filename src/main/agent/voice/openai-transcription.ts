@@ -77,7 +77,7 @@ export class OpenAITranscriptionService {
         signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
       })
       await this.#keys.noteAnswer(response)
-      if (!response.ok) failWith(response.status)
+      if (!response.ok) await failWith(response)
       return await response.text()
     } catch (error) {
       if (signal?.aborted || error instanceof AudioTranscriptionError) throw error
@@ -101,14 +101,19 @@ function transcriptIn(answer: string): string {
   )
 }
 
-function failWith(status: number): never {
-  switch (status) {
+async function failWith(response: Response): Promise<never> {
+  switch (response.status) {
     case 401:
     case 403:
       return fail('invalid_key', 'The OpenAI API key was rejected. Replace it in Settings.')
     case 413:
       return failTooLarge()
     case 429:
+      if ((await response.text()).includes('insufficient_quota')) {
+        const message =
+          'Your OpenAI account has no credit left. Add some at platform.openai.com, then try again.'
+        return fail('rate_limited', message)
+      }
       return fail('rate_limited', 'OpenAI is temporarily rate-limiting voice input. Try again shortly.')
     default:
       return fail('provider', 'OpenAI could not transcribe that recording. Try again.')

@@ -86,25 +86,31 @@ test('a refused request that is tried again goes out without what may have been 
   ])
 })
 
-test('a request that is refused for one reason after the other heeds both', async () => {
+test('a request that is refused for one reason after the other heeds each of them', async () => {
   const { host, threadId } = await start()
-  host.model(
-    [search('s1', 'rye'), searchResult('s1', 'https://example.com/'), say('It is rye.')],
-    [fails('413 Request exceeds the maximum size', 413)],
-    [fails('400 Invalid `encrypted_content` in `search_result` block', 400)],
-    [say('Yes.')],
-  )
+  const found = (id: string) => [
+    search(id, 'rye'),
+    searchResult(id, 'https://example.com/'),
+    say('It is rye.'),
+  ]
+  const foreign = [fails('400 Invalid `encrypted_content` in `search_result` block', 400)]
+  const tooLarge = [fails('413 Request exceeds the maximum size', 413)]
+  const noCredit = [fails('400 Your credit balance is too low to access the API.', 400)]
+  host.model(found('s1'), tooLarge, foreign, [...found('s2'), call('connector')], noCredit, foreign)
+  host.model([say('Yes.')])
   await host.run(threadId, 'Which grain?')
   let { id: turnId } = await host.run(threadId, '', { input: [file('secret.pdf')] })
-  for (const clientMessageId of ['second', 'third']) {
+  for (const clientMessageId of ['2', '3', '4', '5']) {
     const { turn } = await host.client.request('turn/continue', { threadId, turnId, clientMessageId })
     turnId = (await host.ended(turn)).id
   }
-  expect(host.history()?.slice(2, 5)).toEqual([
+  const history = host.history()
+  expect(history?.slice(2, 5)).toEqual([
     ['user', 'Which grain?'],
     ['assistant', 'It is rye.'],
     ['user', leftOut],
   ])
+  expect(history?.flat()).not.toContain('web_search')
 })
 
 test('for want of credit no file is blamed', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { within } from '../../node/within.ts'
 import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
 import type { UserMessageItem } from '../../shared/daemon/thread-items.ts'
@@ -96,10 +97,10 @@ export function turnRequests(
       const previous = latestTurn(state, turnId)
       const message = userMessage(uuidv7(), wordsOf(state, previous.id), clientMessageId)
       const { continues = [] } = previous
-      const attempts = [...continues, previous.id].flatMap(id => state.turns.get(id) ?? [])
-      // Of each kind of refusal the first attempt stays: from it the thread knows what to leave out of the next request.
-      const firstAlike = attempts.find(({ failure }) => failure?.kind === previous.failure?.kind)
-      const isReplaced = isBare(state, previous.id) && !(isRefused(previous) && firstAlike === previous)
+      // A refused attempt stays, unless the one before it was refused alike: from it the thread knows what to leave out.
+      const before = state.turns.get(continues.at(-1) ?? '')
+      const isNews = isRefused(previous) && !isDeepStrictEqual(before?.failure, previous.failure)
+      const isReplaced = isBare(state, previous.id) && !isNews
       const past: Past = isReplaced
         ? { continues, leftovers: rewindThread(store, state, [previous.id]) }
         : { continues: [...continues, previous.id] }

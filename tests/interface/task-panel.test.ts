@@ -124,7 +124,7 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   orvo.service.model(
     [
       makeFile('Memo on the bakes of the season', 'markdown', `# Spring\n\n${hostile}`),
-      makeFile('Prices', 'json', '{"rye":8}'),
+      makeFile('Prices', 'json', '{"rye":8.50,"order":12345678901234567890}'),
       makeFile('Notes on the flour mills', 'text', 'Rye'),
       makeFile('Chart', 'html', `<h1>Loaves</h1><a href="${trap}">Away</a>${hostile}${reassembled}`),
     ],
@@ -147,14 +147,14 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   await tab('Prices.json').click()
   await expect
     .poll(() => page.getByRole('region', { name: 'Prices.json preview' }).textContent())
-    .toBe('{\n  "rye": 8\n}')
+    .toBe('{\n  "rye": 8.50,\n  "order": 12345678901234567890\n}')
   expect(connections).toBe(0)
 
   await button(page, 'More options for Prices.json').click()
   await page.getByRole('menuitem', { name: 'Save a copy…' }).click()
   const copy = join(orvo.workspace, 'copy.json')
   await answerFileDialog(orvo, copy)
-  await expect.poll(() => readFileSync(copy, 'utf8')).toBe('{"rye":8}')
+  await expect.poll(() => readFileSync(copy, 'utf8')).toBe('{"rye":8.50,"order":12345678901234567890}')
 
   await goTo(page, '/files')
   await page

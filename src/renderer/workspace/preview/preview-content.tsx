@@ -58,11 +58,15 @@ export function PreviewContent({ preview, pages, cwd, zoom, actions }: PreviewCo
 
 function prettyJson(text: string): string {
   try {
-    return JSON.stringify(JSON.parse(text), null, 2)
+    return JSON.stringify(JSON.parse(text, keepDigits), null, 2)
   } catch {
     return text // Not JSON after all.
   }
 }
+
+/** JavaScript rounds a long order number, and makes 12.5 of 12.50. */
+const keepDigits = (_: string, value: unknown, { source = '' }) =>
+  typeof value === 'number' ? JSON.rawJSON(source) : value
 
 function ReadyToOpen({ open, reveal, save }: FileActions) {
   return (

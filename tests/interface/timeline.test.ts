@@ -141,7 +141,7 @@ test('code, tables, footnotes and sources of an answer work, and a selection ask
   const text = [
     'Crumb matters.[^1]',
     '```sql\nselect 1;\n```',
-    '| Bake | Price |\n|---|--:|\n| Tart | 5.50 |',
+    '| Bake | Price |\n|---|--:|\n| Tart | 5.50<br>6 |',
     '- [x] Flour\n\n<widget-file path="menu.xlsx" action="created" added="2"/>',
     'Filler.\n\n'.repeat(30),
     '[^1]: The footnote.',
@@ -163,7 +163,7 @@ test('code, tables, footnotes and sources of an answer work, and a selection ask
   await button('Copy sql block').click()
   await expect.poll(pasted).toBe('select 1;\n')
   await button('Copy table').click()
-  await expect.poll(pasted).toBe('Bake\tPrice\nTart\t5.50')
+  await expect.poll(pasted).toBe('Bake\tPrice\nTart\t5.50 6')
   await button('Expand table').click()
   await page.getByRole('dialog', { name: 'Expanded table' }).getByRole('cell', { name: 'Tart' }).waitFor()
   await button('Close').click()

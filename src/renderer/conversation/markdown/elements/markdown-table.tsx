@@ -52,4 +52,7 @@ export function MarkdownTable({ children }: ElementProps) {
 }
 
 const tabSeparated = ({ rows }: HTMLTableElement): string =>
-  [...rows].map(({ cells }) => [...cells].map(cell => cell.textContent.trim()).join('\t')).join('\n')
+  [...rows].map(({ cells }) => [...cells].map(shownText).join('\t')).join('\n')
+
+// biome-ignore lint/performance/useDomNodeTextContent: It would join "10" and "20" where only a line break parts them.
+const shownText = ({ innerText }: HTMLElement) => innerText.replace(/\s+/g, ' ').trim()

@@ -55,6 +55,12 @@ describe('a text from anybody', () => {
   })
 })
 
+describe('an answer shows what was written', () => {
+  test.each([['5~10 minutes, at most 20~30', '5~10 minutes, at most 20~30']])('%j', (text, words) => {
+    expect(wordsIn(drawn(text))).toBe(words)
+  })
+})
+
 test.each<[string, string?]>([
   ['File "a.py", in <module>\n    x = __init__(C:\\\\a)'],
   ['<div>\n  **a**\n</div>'],

@@ -16,7 +16,12 @@ import type { TagRegistry } from './tag-registry.ts'
 import { HTML_TAGS, tagsAsText } from './tags-as-text.ts'
 import { textContent } from './tree.ts'
 
-const parser = unified().use(remarkParse).use(boundedEmphasis).use(remarkGfm).use(normalizeLinks).freeze()
+const parser = unified()
+  .use(remarkParse)
+  .use(boundedEmphasis)
+  .use(remarkGfm, { singleTilde: false })
+  .use(normalizeLinks)
+  .freeze()
 const rawHtml = unified().use(rehypeRaw)
 
 /** The parser's time grows with the square of this depth: ten kilobytes of list markers took it half a minute. */

@@ -12,10 +12,7 @@ const INCOMPLETE_TARGET = `](${INCOMPLETE_LINK_HREF})`
 export function repairPartialTokens(source: string): string {
   if (insideUnclosedFence(source)) return source
   const trimmed = source.endsWith(' ') && !source.endsWith('  ') ? source.slice(0, -1) : source
-  const text = applyAll(
-    [tableHead, singleTilde, comparisonOperators, htmlTags, setextHeadings, links],
-    trimmed,
-  )
+  const text = applyAll([tableHead, comparisonOperators, htmlTags, setextHeadings, links], trimmed)
   return text.endsWith(INCOMPLETE_TARGET) ? text : closeMarks(text)
 }
 
@@ -37,8 +34,6 @@ function tableHead(text: string): string {
 const cellsIn = (row = '') => row.split('|').filter(cell => cell.trim()).length
 
 // Each pattern begins with its mark and looks behind afterwards: the engine can then skip from mark to mark.
-const singleTilde: Repair = text => text.replace(/~(?<=[\p{L}\p{N}_]~)(?=[\p{L}\p{N}_])/gu, '\\~')
-
 const comparisonOperators: Repair = text => text.replace(/<(?![a-z/!])/gi, '\\<')
 
 function htmlTags(text: string): string {

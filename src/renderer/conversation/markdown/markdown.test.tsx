@@ -56,7 +56,21 @@ describe('a text from anybody', () => {
 })
 
 describe('an answer shows what was written', () => {
-  test.each([['5~10 minutes, at most 20~30', '5~10 minutes, at most 20~30']])('%j', (text, words) => {
+  test.each([
+    ['5~10 minutes, at most 20~30', '5~10 minutes, at most 20~30'],
+    [
+      '`<ref name="a" />` and\n\n- ~~~\n  <ref>b</ref>',
+      '&lt;ref name=&quot;a&quot; /&gt; and text Copy &lt;ref&gt;b&lt;/ref&gt;',
+    ],
+    [
+      '- Press `\n- See <ref type="file" name="a.md" path="/a.md" kind="file"/>\n- or `',
+      'Press ` See a.md or `',
+    ],
+    [
+      '```md\n```js\na\n```\nb\n```\n\nSee <ref type="file" name="a.md" path="/a.md" kind="file"/> too',
+      'md Copy ```js a text Copy b See a.md too',
+    ],
+  ])('%j', (text, words) => {
     expect(wordsIn(drawn(text))).toBe(words)
   })
 })
@@ -95,6 +109,14 @@ describe('widgets', () => {
     expect(wordsIn(drawn('a\n\n<widget-file path="b.md">text', 'streaming'))).toBe('a')
   })
 
+  test('one in code is never drawn, however little of it has arrived', () => {
+    const written = '<widget-file path="b.md"/>'
+    for (let length = 1; length <= written.length; length++) {
+      const arrived = written.slice(0, length)
+      expect(wordsIn(drawn(`\`${arrived}`, 'streaming'))).toBe(wordsIn(renderToStaticMarkup(arrived)))
+    }
+  })
+
   test('one without a definition says so', () => {
     const html = renderToStaticMarkup(<Markdown text="<widget-map/>" widgets={['widget-map']} />)
     expect(wordsIn(html)).toBe('This build cannot display a widget-map card.')
@@ -112,9 +134,9 @@ describe('widgets', () => {
   })
 
   test("the label of the person's reference is plain text", () => {
-    const label = '"></ref>\n\n**x** <a href="y">'
+    const label = '`"></ref>`\n\n**x** <a href="y">'
     const html = drawn(partsToMarkdown([{ v: 1, type: 'ref', refType: 'skill', id: '1', label }]))
-    expect(wordsIn(html)).toBe('&quot;&gt;&lt;/ref&gt; **x** &lt;a href=&quot;y&quot;&gt;')
+    expect(wordsIn(html)).toBe('`&quot;&gt;&lt;/ref&gt;` **x** &lt;a href=&quot;y&quot;&gt;')
   })
 })
 

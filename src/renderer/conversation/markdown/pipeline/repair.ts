@@ -1,8 +1,12 @@
-import { insideUnclosedFence } from './fences.ts'
+import { GROWING_CODE } from './code.ts'
 
 /** The target of a link whose own has not arrived yet. */
 export const INCOMPLETE_LINK_HREF = '#incomplete-link'
 const INCOMPLETE_TARGET = `](${INCOMPLETE_LINK_HREF})`
+
+/** Takes the place of each code while the text is repaired, and of itself where the text holds one. */
+const STAND_IN = '\ufffc'
+const CODE_OR_STAND_IN = new RegExp(`${STAND_IN}|${GROWING_CODE.source}`, GROWING_CODE.flags)
 
 /**
  * Completes or hides the half-written syntax at the end of a growing block, so that the reader sees bold words and
@@ -10,10 +14,22 @@ const INCOMPLETE_TARGET = `](${INCOMPLETE_LINK_HREF})`
  * long as the stream.
  */
 export function repairPartialTokens(source: string): string {
-  if (insideUnclosedFence(source)) return source
   const trimmed = source.endsWith(' ') && !source.endsWith('  ') ? source.slice(0, -1) : source
-  const text = applyAll([tableHead, comparisonOperators, htmlTags, setextHeadings, links], trimmed)
-  return text.endsWith(INCOMPLETE_TARGET) ? text : closeMarks(text)
+  const codes: string[] = []
+  let isInFence = false
+  const prose = trimmed.replace(CODE_OR_STAND_IN, (code, ...groups) => {
+    const { unclosed, run, arrived } = groups.at(-1)
+    isInFence = unclosed !== undefined
+    codes.push(arrived === undefined ? code : code + run.slice(arrived.length))
+    return STAND_IN
+  })
+  if (isInFence) return source
+
+  const text = applyAll([tableHead, comparisonOperators, htmlTags, setextHeadings, links], prose)
+  const repaired = text.endsWith(INCOMPLETE_TARGET) ? text : closeMarks(text)
+  // Repairs cut and append only, so the codes that are left are still the first, in their order.
+  let restored = 0
+  return repaired.replaceAll(STAND_IN, () => codes[restored++] ?? '')
 }
 
 type Repair = (text: string) => string
@@ -70,16 +86,9 @@ function labelsOfOpenTargets(text: string): { from: number; before: string }[] {
   return labels
 }
 
-/** Code is left out when marks are counted: the asterisk of a product opens nothing. */
 function closeMarks(text: string): string {
-  const end = text.trimEnd().length
-  let openCode = ''
-  const prose = text.slice(0, end).replace(/(`+)[^`].*?(\1|$)/gs, (_, run, closingRun) => {
-    if (!closingRun && run.length < 3) openCode = run
-    return ''
-  })
-  const marks = applyAll(CLOSING_REPAIRS, prose).slice(prose.length)
-  return text.slice(0, end) + openCode + marks + text.slice(end)
+  const written = text.trimEnd()
+  return applyAll(CLOSING_REPAIRS, written) + text.slice(written.length)
 }
 
 const closing =

@@ -58,6 +58,7 @@ describe('a text from anybody', () => {
 describe('an answer shows what was written', () => {
   test.each([
     ['5~10 minutes, at most 20~30', '5~10 minutes, at most 20~30'],
+    ['| a | b |\n|---|---|\n| `x | \\|` | c |\n| `d | e` |', 'a b x | | c `d e`'],
     [
       '`<ref name="a" />` and\n\n- ~~~\n  <ref>b</ref>',
       '&lt;ref name=&quot;a&quot; /&gt; and text Copy &lt;ref&gt;b&lt;/ref&gt;',
@@ -72,6 +73,13 @@ describe('an answer shows what was written', () => {
     ],
   ])('%j', (text, words) => {
     expect(wordsIn(drawn(text))).toBe(words)
+  })
+
+  test.each([
+    ['3. a\n7. b\n\n   12. c\n2. d', ['3', '7', '12', '2']],
+    ['1. a\n1. b', []],
+  ])('%j has the numbers %j', (text, numbers) => {
+    expect([...drawn(text).matchAll(/<li value="(\d+)"/g)].map(([, number]) => number)).toEqual(numbers)
   })
 })
 

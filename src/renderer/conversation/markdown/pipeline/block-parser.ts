@@ -10,8 +10,10 @@ import { SKIP, visit } from 'unist-util-visit'
 import { BRAND } from '../../../../shared/brand.ts'
 import { boundedEmphasis } from './bounded-emphasis.ts'
 import { hardenTree } from './harden.ts'
+import { keepItemNumbers } from './item-numbers.ts'
 import { defaultOriginFor, normalizeLinkUrl } from './safe-urls.ts'
 import { showAsTyped } from './show-as-typed.ts'
+import { escapeBarsInCode } from './table-bars.ts'
 import type { TagRegistry } from './tag-registry.ts'
 import { HTML_TAGS, tagsAsText } from './tags-as-text.ts'
 import { textContent } from './tree.ts'
@@ -21,7 +23,7 @@ const parser = unified()
   .use(boundedEmphasis)
   .use(remarkGfm, { singleTilde: false })
   .use(normalizeLinks)
-  .freeze()
+  .use(keepItemNumbers)
 const rawHtml = unified().use(rehypeRaw)
 
 /** The parser's time grows with the square of this depth: ten kilobytes of list markers took it half a minute. */
@@ -52,7 +54,10 @@ export function blockParser(
   return content => {
     if (DEEPLY_NESTED_LINE.test(content)) return asSource(content)
     try {
-      const converted = converter.runSync(converter.parse(content), content)
+      let tree = converter.parse(content)
+      const source = escapeBarsInCode(content, tree)
+      if (source !== content) tree = converter.parse(source)
+      const converted = converter.runSync(tree, source)
       // Parsing the tree again as HTML costs as much as all the rest, and most blocks hold none.
       const root = sanitize(content.includes('<') ? rawHtml.runSync(converted) : converted)
       hardenTree(root, base)

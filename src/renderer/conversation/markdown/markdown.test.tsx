@@ -86,6 +86,12 @@ describe('an answer shows what was written', () => {
 test.each<[string, string?]>([
   ['File "a.py", in <module>\n    x = __init__(C:\\\\a)'],
   ['<div>\n  **a**\n</div>'],
+  ['5*3 and 2*4, *.ts and **bold**', '5*3 and 2*4, *.ts and bold'],
+  ['[10:42]: yes'],
+  ['[^1]: yes'],
+  ['<!DOCTYPE html>'],
+  ['a <!-- b -->'],
+  ['- __init__', '__init__'],
   ['> a <b>\n> c', 'a <b>\nc'],
   ['`<b>` **bold** &lt;', '<b> bold &lt;'],
   ['<developer-instructions>a</developer-instructions>', ''],

@@ -20,7 +20,6 @@ import { textContent } from './tree.ts'
 
 const parser = unified()
   .use(remarkParse)
-  .use(boundedEmphasis)
   .use(remarkGfm, { singleTilde: false })
   .use(normalizeLinks)
   .use(keepItemNumbers)
@@ -42,10 +41,11 @@ export function blockParser(
 ): (content: string) => Root {
   const converter = isTyped
     ? parser()
-        .use(tagsAsText, registry.allowedTags)
+        .use(tagsAsText, registry.allowedTags, { comments: true })
         .use(showAsTyped)
         .use(remarkRehype, { allowDangerousHtml: true, handlers: { text: keepSpaces } })
     : parser()
+        .use(boundedEmphasis)
         .use(tagsAsText, [...HTML_TAGS, ...registry.allowedTags])
         .use(remarkRehype, { allowDangerousHtml: true })
   const sanitize = rehypeSanitize(buildSanitizeSchema(registry))

@@ -14,8 +14,8 @@ export const HTML_TAGS: readonly string[] = `
 const HOLDS_BLOCKS = ['root', 'blockquote', 'listItem']
 
 /** Shows every other tag as it was written: "Vec<T>" in an answer, "<module>" in a traceback. */
-export function tagsAsText(exceptFor: readonly string[]) {
-  const isTag = new RegExp(`^(?:</?(?:${exceptFor.join('|')})(?=[\\s/>])|<[!?])`)
+export function tagsAsText(exceptFor: readonly string[], { comments = false } = {}) {
+  const isTag = new RegExp(`^<(?:/?(?:${exceptFor.join('|')})(?=[\\s/>])${comments ? '' : '|[!?]'})`)
 
   return (tree: Root) =>
     visit(tree, 'html', (node, index = 0, parent) => {

@@ -20,6 +20,7 @@ import { textContent } from './tree.ts'
 
 const parser = unified()
   .use(remarkParse)
+  .use(boundedEmphasis)
   .use(remarkGfm, { singleTilde: false })
   .use(normalizeLinks)
   .use(keepItemNumbers)
@@ -45,7 +46,6 @@ export function blockParser(
         .use(showAsTyped)
         .use(remarkRehype, { allowDangerousHtml: true, handlers: { text: keepSpaces } })
     : parser()
-        .use(boundedEmphasis)
         .use(tagsAsText, [...HTML_TAGS, ...registry.allowedTags])
         .use(remarkRehype, { allowDangerousHtml: true })
   const sanitize = rehypeSanitize(buildSanitizeSchema(registry))

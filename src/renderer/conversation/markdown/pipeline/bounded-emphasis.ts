@@ -11,16 +11,13 @@ const MAX_MARKS = 1000
 export function boundedEmphasis(this: Processor): void {
   const data = this.data()
   data.micromarkExtensions ??= []
-  data.micromarkExtensions.push({
-    text: { 42: boundedAttention, 95: boundedAttention },
-    disable: { null: ['attention'] },
-  })
+  data.micromarkExtensions.push({ text: { 42: bounded, 95: bounded }, disable: { null: ['attention'] } })
 }
 
 /** By the tokenizer, of which each paragraph has its own. */
 const marks = new WeakMap<object, number>()
 
-export const boundedAttention: typeof attention = {
+const bounded: typeof attention = {
   ...attention,
   // The parser switches constructs off by their names.
   name: 'boundedAttention',

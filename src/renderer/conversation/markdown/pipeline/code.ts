@@ -1,21 +1,14 @@
-const FENCE = '(?:```|~~~)'
-const LIST_AND_QUOTE_MARKS = '(?:[ \\t>]|(?:[-*+]|\\d{1,9}[.)])[ \\t])*'
-const OPENING_FENCE = `(?=${FENCE})(?<=^${LIST_AND_QUOTE_MARKS})(?<fence>\`{3,}(?=[^\`\\n]*$)|~{3,}(?!~))`
-/** One with a language, as in code within code, closes nothing for the parser. But the text is split into blocks there. */
-const CLOSING_FENCE = `^[ \\t>]*\\k<fence>(?:[\`~]*[ \\t]*$|.*?(?=\\n[ \\t>]*(?:\\n|${FENCE})))`
-const FENCED = `${OPENING_FENCE}.*?(?:${CLOSING_FENCE}|(?<unclosed>(?!.)))`
+const OPENING_FENCE = '(?=```|~~~)(?<=^[ \\t>*+\\d.)-]*)(?<fence>`{3,}(?=[^`\\n]*$)|~{3,})'
+/** As where a text is split into blocks, any fence that is long enough closes one, at any depth and with any words. */
+const FENCED = `${OPENING_FENCE}.*?(?:^[ \\t>]*\\k<fence>[^\\n]*|(?<unclosed>(?!.)))`
 
-/** A blank line, heading, item, row of a table or fence. No code between backticks goes on beyond the line before it. */
-const NEXT_BLOCK = `[ \\t>]*(?:\\n|[-*+#|]|\\d{1,9}[.)][ \\t]|${FENCE})`
-const OPENING_RUN = '(?<run>`+)(?=[^`])'
+/** It goes on in the next line, but not beyond a blank line, heading, item, row of a table or fence. */
+const OPENED_BY_BACKTICKS = '(?<run>`+)(?=[^`])(?:[^\\n]|\\n(?![ \\t>]*[-*+#|`~\\d\\n]))*?(?<!`)'
 const CLOSING_RUN = '\\k<run>(?!`)'
 
 /** Matches escaped characters and unpaired backticks too, so that no code begins within them. */
 const codeUpTo = (end: string) =>
-  new RegExp(
-    `\\\\[^\\n]|${FENCED}|${OPENING_RUN}(?:[^\\n]|\\n(?!${NEXT_BLOCK}))*?(?<!\`)(?:${end})|\`+`,
-    'gms',
-  )
+  new RegExp(`\\\\[^\\n]|${FENCED}|${OPENED_BY_BACKTICKS}(?:${end})|\`+`, 'gms')
 
 /** Matches all code of a text, fenced or between backticks. */
 export const CODE = codeUpTo(CLOSING_RUN)

@@ -2,8 +2,7 @@ import { CODE, GROWING_CODE } from './code.ts'
 import type { TagRegistry } from './tag-registry.ts'
 
 // Bounded, so that a text full of openings that never end is not searched to its end once for each of them.
-const ATTRIBUTES = `(?<attributes>(?:"[^"]*"|'[^']*'|[^'">]){0,500})`
-const SELF_CLOSING_ATTRIBUTES = `(?<attributes>(?:"[^"]*"|'[^']*'|[^'">/]){0,500})`
+const ATTRIBUTES = `(?:"[^"]*"|'[^']*'|[^'">]){0,500}?`
 
 /**
  * Writes every custom tag in the one form that the Markdown parser takes for a block of HTML: paired, each tag on
@@ -11,39 +10,36 @@ const SELF_CLOSING_ATTRIBUTES = `(?<attributes>(?:"[^"]*"|'[^']*'|[^'">/]){0,500
  * code is only an example, and stays as it is.
  */
 export function normalizeLiteralTags(source: string, registry: TagRegistry, isStreaming: boolean): string {
-  let text = source.replace(/\r\n?/g, '\n')
+  const text = source.replace(/\r\n?/g, '\n')
   const tags = registry.allowedTags.filter(tag => text.includes(`<${tag}`))
   if (tags.length === 0) return text
 
-  const code = isStreaming ? GROWING_CODE : CODE
-  const codeOrTag = (rest: string) =>
-    new RegExp(`${code.source}|<(?<tag>${tags.join('|')})(?![\\w-])${rest}`, code.flags)
-  text = text.replace(codeOrTag(`${SELF_CLOSING_ATTRIBUTES}/>`), (found, ...groups) => {
-    const { tag, attributes } = groups.at(-1)
-    return tag ? `<${tag}${attributes}></${tag}>` : found
-  })
-
   // So that no text is searched to its end for a closing that it does not have.
   const lastClosings = new Map(tags.map(tag => [tag, text.lastIndexOf(`</${tag}>`)]))
-  const opening = codeOrTag(`(?:${ATTRIBUTES}>)?`)
+  const code = isStreaming ? GROWING_CODE : CODE
+  const opening = `<(?<tag>${tags.join('|')})(?![\\w-])(?:(?<attributes>${ATTRIBUTES})(?<end>/?>))?`
+  const codeOrTag = new RegExp(`${code.source}|${opening}`, code.flags)
   let normalized = ''
-  let end = 0
-  for (let found = opening.exec(text); found; found = opening.exec(text)) {
-    const { tag, attributes } = found.groups ?? {}
+  let done = 0
+  for (let found = codeOrTag.exec(text); found; found = codeOrTag.exec(text)) {
+    const { tag, attributes, end } = found.groups ?? {}
     if (!tag) continue
-    const bodyStart = opening.lastIndex
-    if (attributes !== undefined && (lastClosings.get(tag) ?? -1) >= bodyStart) {
-      const closing = `</${tag}>`
-      const bodyEnd = text.indexOf(closing, bodyStart)
+    const bodyStart = codeOrTag.lastIndex
+    const closing = `</${tag}>`
+    let body = end === '/>' ? '' : undefined
+    if (end === '>' && (lastClosings.get(tag) ?? -1) >= bodyStart) {
+      body = text.slice(bodyStart, text.indexOf(closing, bodyStart))
+      codeOrTag.lastIndex += body.length + closing.length
+    }
+    if (body !== undefined) {
       const escapeBody = registry.literalTagNames.includes(tag) ? escapeLiteralBody : escapeTagBody
-      const body = escapeBody(text.slice(bodyStart, bodyEnd))
-      normalized += `${text.slice(end, bodyStart)}\n${body}\n${closing}\n\n`
-      end = opening.lastIndex = bodyEnd + closing.length
+      normalized += `${text.slice(done, found.index)}<${tag}${attributes}>\n${escapeBody(body)}\n${closing}\n\n`
+      done = codeOrTag.lastIndex
     } else if (isStreaming && registry.widgetTagNames.includes(tag)) {
-      return normalized + text.slice(end, found.index)
+      return normalized + text.slice(done, found.index)
     }
   }
-  return normalized + text.slice(end)
+  return normalized + text.slice(done)
 }
 
 export const escapeTagBody = (body: string): string =>

@@ -1,8 +1,6 @@
-import type { Root } from 'mdast'
-import type { attention } from 'micromark-core-commonmark'
+import type { Root, Text } from 'mdast'
 import type { Processor } from 'unified'
-import { visit } from 'unist-util-visit'
-import { boundedAttention } from './bounded-emphasis.ts'
+import { SKIP, visit } from 'unist-util-visit'
 
 /**
  * For what a person typed or pasted, which often only looks like Markdown: a traceback holds `__init__`, backslashes
@@ -11,10 +9,7 @@ import { boundedAttention } from './bounded-emphasis.ts'
 export function showAsTyped(this: Processor) {
   const data = this.data()
   data.micromarkExtensions ??= []
-  data.micromarkExtensions.push({
-    text: { 42: asteriskOutsideWords },
-    disable: { null: ['attention', 'definition', 'gfmFootnoteDefinition'] },
-  })
+  data.micromarkExtensions.push({ disable: { null: ['definition', 'gfmFootnoteDefinition'] } })
 
   return (tree: Root, file: { toString(): string }) => {
     const source = file.toString()
@@ -25,29 +20,22 @@ export function showAsTyped(this: Processor) {
         if (text.position) text.value = source.slice(text.position.start.offset, text.position.end.offset)
       })
     }
+    showOtherMarks(tree, source)
   }
 }
 
-/** Nothing begins behind a letter or digit, and nothing ends before one. */
-const asteriskOutsideWords: typeof attention = {
-  ...boundedAttention,
-  tokenize(effects, ok, nok) {
-    const { previous } = this
-    return boundedAttention.tokenize.call(
-      this,
-      effects,
-      next => {
-        const mark = this.events.at(-1)?.[1]
-        if (mark) {
-          mark._open &&= !isInWord(previous)
-          mark._close &&= !isInWord(next)
-        }
-        return ok(next)
-      },
-      nok,
-    )
-  },
-}
+/** Only asterisks that touch no letter or digit on their outer side mark anything. All other marks are text. */
+function showOtherMarks(tree: Root, source: string): void {
+  visit(tree, (node, index = 0, parent) => {
+    if ((node.type !== 'emphasis' && node.type !== 'strong') || !parent) return
+    const start = node.position?.start.offset ?? 0
+    const end = node.position?.end.offset ?? 0
+    const neighbours = (source[start - 1] ?? '') + (source[end] ?? '')
+    if (source[start] === '*' && !/[\p{L}\p{N}]/u.test(neighbours)) return
 
-/** The parser knows characters by their numbers. What it has for the end and for line endings gives no letter. */
-const isInWord = (character: number | null) => /[\p{L}\p{N}]/u.test(String.fromCharCode(character ?? 0))
+    const value = source.slice(start, start + (node.type === 'strong' ? 2 : 1))
+    const mark: Text = { type: 'text', value }
+    parent.children.splice(index, 1, mark, ...node.children, mark)
+    return [SKIP, index]
+  })
+}

@@ -14,6 +14,8 @@ export function useTaskList() {
       limit: 50,
       cursor: null,
     }),
+    // After a night of sleep the next interval may be half a minute away.
+    refetchOnWindowFocus: 'always',
     refetchInterval: ({ state }) =>
       state.data?.items.some(task => isWorking(task.status)) ? BUSY_REFRESH_MS : IDLE_REFRESH_MS,
   })

@@ -110,7 +110,7 @@ export interface SavedTaskSummary extends ScheduleShape {
   lastRunAt: number | null
   /** The task it was saved from, while that exists. */
   sourceConversationId: string | null
-  /** Why the latest run failed; null if it did not. */
+  /** Why the latest run failed or was skipped; null if it was neither. */
   lastFailure: string | null
 }
 

@@ -61,13 +61,13 @@ export const listRuns = (db: DbHandle, savedTaskId: string): SavedTaskRun[] =>
     )
     .map(toRun)
 
-/** Why the newest run failed; null if it did not. */
+/** Why the newest run failed or was skipped; null if it was neither. */
 export function lastFailure(db: DbHandle, savedTaskId: string): string | null {
   const newest = db
     .prepare('SELECT * FROM saved_task_runs WHERE saved_task_id = ? ORDER BY scheduled_for DESC LIMIT 1')
     .get(savedTaskId)
   const run = newest && toRun(newest)
-  return run?.outcome === 'failed' ? run.error : null
+  return run?.outcome === 'failed' || run?.outcome === 'skipped' ? run.error : null
 }
 
 export function openRunForConversation(db: DbHandle, conversationId: string): SavedTaskRun | undefined {

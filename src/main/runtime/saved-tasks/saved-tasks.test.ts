@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { steadyNow } from '../../../node/steady-time.ts'
 import type { PowerEvents } from '../../../platform/contract.ts'
 import { Emitter } from '../../../platform/emitter.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
@@ -77,18 +78,44 @@ test('a due task starts unattended as it was saved, and its run closes once, wit
   expect(await savedTasks.runs(id)).toMatchObject([{ conversationId, outcome: 'completed', error: null }])
 })
 
+const MISSED = 'Missed while Orvo was not running.'
+
 test.each([
-  [5 * MINUTE, null],
-  [5 * MINUTE + 1, 'skipped'],
-  [2 * DAY + MINUTE, 'skipped'],
-])('a task that is %i ms late after sleep gets one run, with the outcome %s', async (late, outcome) => {
+  ['daily', 5 * MINUTE, null, null, []],
+  ['daily', 5 * MINUTE + 1, 'skipped', MISSED, [['Report', MISSED]]],
+  ['daily', 2 * DAY + MINUTE, 'skipped', MISSED, [['Report', MISSED]]],
+  ['hourly', 6 * MINUTE, 'skipped', MISSED, []],
+] as const)(
+  'a %s task that is %i ms late after sleep gets one run once the network is back, with the outcome %s',
+  async (schedule, late, outcome, lastFailure, notices) => {
+    const { power, told, scheduler, savedTasks, save } = setUp()
+    scheduler.start()
+    const { id } = await save()
+    await savedTasks.update({ savedTaskId: id, schedule })
+    vi.setSystemTime(NINE + late)
+    power.raise('resume', { at: steadyNow() })
+    await vi.advanceTimersByTimeAsync(19_000)
+    scheduler.refresh()
+    expect(await savedTasks.runs(id)).toEqual([])
+    await vi.advanceTimersByTimeAsync(10 * MINUTE)
+    expect(await savedTasks.runs(id)).toMatchObject([{ scheduledFor: NINE, outcome }])
+    expect(await savedTasks.list()).toMatchObject([{ lastFailure }])
+    expect(told).toEqual(notices)
+  },
+)
+
+test('a task whose timer is the first to fire after sleep waits as well', async () => {
   const { power, scheduler, savedTasks, save } = setUp()
   scheduler.start()
   const { id } = await save()
-  vi.setSystemTime(NINE + late - 1000)
-  power.raise('resume', { at: Date.now() })
-  await vi.advanceTimersByTimeAsync(10 * MINUTE)
-  expect(await savedTasks.runs(id)).toMatchObject([{ scheduledFor: NINE, outcome }])
+  vi.setSystemTime(NINE + 10 * MINUTE)
+  const slept = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 11 * MINUTE)
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(await savedTasks.runs(id)).toEqual([])
+  slept.mockRestore()
+  power.raise('resume', { at: steadyNow() })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'skipped' }])
 })
 
 test('a task that is late only because the clock was set forward runs, and within a minute', async () => {

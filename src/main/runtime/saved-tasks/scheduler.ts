@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { steadyNow } from '../../../node/steady-time.ts'
 import type { Power } from '../../../platform/contract.ts'
 import { BRAND } from '../../../shared/brand.ts'
 import { errMessage } from '../../../shared/err-message.ts'
@@ -18,10 +19,13 @@ import {
   startRun,
 } from '../../db/index.ts'
 import type { ConversationsService, ThreadsService } from '../../ipc/services.ts'
+import { OFFLINE_AFTER_SLEEP_MS } from '../threads/after-sleep.ts'
 
 const MIN_TIMEOUT_MS = 1000
 /** Somebody may set the clock in the meantime, so it is looked at again after this long. */
 const MAX_TIMEOUT_MS = 60 * 1000
+/** A timer that fires so much too late has slept, of which `resume` tells within as long. */
+const OVERSLEPT_MS = 5000
 /** An occurrence that was missed by more than this, while nobody could run it, is skipped. */
 const GRACE_MS = 5 * 60 * 1000
 /** Nobody sets a clock forward by more than this unless it was far off, as after an empty battery. */
@@ -48,6 +52,8 @@ export class SavedTaskScheduler {
   readonly #starting = new Set<string>()
   /** Since when we could have run what is due: whatever became due later is late only because the clock was set. */
   #awakeSince = 0
+  /** Until then what is due waits, by `steadyNow`: the machine has only just woken. */
+  #offlineUntil = 0
   #unsubscribe = () => {}
 
   constructor(options: SavedTaskSchedulerOptions) {
@@ -58,8 +64,9 @@ export class SavedTaskScheduler {
   start(): void {
     this.#stopped = false
     this.#awakeSince = now()
-    this.#unsubscribe = this.#options.power.on('resume', () => {
+    this.#unsubscribe = this.#options.power.on('resume', ({ at }) => {
       this.#awakeSince = now()
+      this.#offlineUntil = at + OFFLINE_AFTER_SLEEP_MS
       this.refresh()
     })
     this.refresh()
@@ -76,8 +83,14 @@ export class SavedTaskScheduler {
     clearTimeout(this.#timer)
     const next = this.#stopped ? null : earliestNextRun(this.#db)
     if (next === null) return
-    const delay = Math.min(Math.max(next - now(), MIN_TIMEOUT_MS), MAX_TIMEOUT_MS)
-    this.#timer = setTimeout(() => this.#tick(), delay).unref()
+    const offlineMs = this.#offlineUntil - steadyNow()
+    const delay = Math.min(Math.max(next - now(), offlineMs, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS)
+    const end = steadyNow() + delay
+    this.#timer = setTimeout(() => {
+      const at = steadyNow()
+      if (at - end > OVERSLEPT_MS) this.#offlineUntil = at + OVERSLEPT_MS
+      void this.#tick()
+    }, delay).unref()
   }
 
   /** Works whatever the schedule, also while it is paused. */
@@ -112,7 +125,8 @@ export class SavedTaskScheduler {
   }
 
   #nextDue(at: number): SavedTaskRecord | undefined {
-    return this.#stopped ? undefined : dueSavedTasks(this.#db, at)[0]
+    const mayRun = !this.#stopped && steadyNow() >= this.#offlineUntil
+    return mayRun ? dueSavedTasks(this.#db, at)[0] : undefined
   }
 
   async #runDue(task: SavedTaskRecord, at: number): Promise<void> {
@@ -120,10 +134,13 @@ export class SavedTaskScheduler {
     const run = claimRun(this.#db, task, task.nextRunAt ?? at, at)
     if (!run) return
     const lateMs = at - run.scheduledFor
-    const isMissed = run.scheduledFor < this.#awakeSince || lateMs > MAX_CLOCK_CHANGE_MS
-    if (lateMs > GRACE_MS && isMissed) {
-      finishRun(this.#db, run.id, 'skipped', `Missed while ${BRAND.name} was not running.`, at)
+    const missedByMs = Math.min(at, this.#awakeSince) - run.scheduledFor
+    if (missedByMs > GRACE_MS || lateMs > MAX_CLOCK_CHANGE_MS) {
+      const reason = `Missed while ${BRAND.name} was not running.`
+      finishRun(this.#db, run.id, 'skipped', reason, at)
       log({ event: 'saved_task.skipped', savedTaskId: task.id, lateSeconds: Math.round(lateMs / 1000) })
+      // An hourly one misses some every night.
+      if (task.schedule !== 'hourly') onNotStarted(task.title, reason)
       return
     }
     await this.#execute(task, run).catch(error => {

@@ -1,9 +1,11 @@
-import { mkdirSync, rmdirSync, rmSync, symlinkSync, unlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, rmdirSync, rmSync, symlinkSync, unlinkSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { addMissionSpend, missionRunForConversation } from '../../src/main/db/index.ts'
+import { steadyNow } from '../../src/node/steady-time.ts'
 import type { MissionCheckpoint } from '../../src/shared/tasks/missions.ts'
-import { fails } from '../harness/provider/account-service.ts'
+import { breaksOff, fails, streams } from '../harness/provider/account-service.ts'
 import { call, pause, say } from '../harness/provider/model-script.ts'
 import { startRuntime } from '../harness/runtime.ts'
 
@@ -231,6 +233,56 @@ test.each(['before', 'after'])(
     await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed' } })
   },
 )
+
+test('what the person allows a specialist in the morning is done, though its Mission ends for its age', async () => {
+  const orvo = await startRuntime()
+  const { approvals } = orvo.services
+  const task = await orvo.createTask({ mission })
+  const specialist = await orvo.createTask({ parentConversationId: task.id })
+  const command = () => call('shell_command', { cmd: 'touch made.txt' })
+  orvo.service.model([command()])
+  await specialist.send('Help')
+  await expect.poll(approvals.pending).toHaveLength(1)
+  for (const card of await approvals.pending()) await approvals.respond({ ...card, decision: 'hold' })
+  await specialist.idle()
+  orvo.service.model(...segment('needs_user'))
+  await task.send('Do it all')
+  await expect.poll(task.summary).toMatchObject({ status: 'idle', mission: { state: 'needs_you' } })
+
+  orvo.db.exec('UPDATE mission_runs SET wall_deadline_at = 1')
+  const helping = pause()
+  const leading = segment('continue')
+  const next = (response: ServerResponse) => {
+    const isLeader = JSON.stringify(orvo.service.asked.at(-1)?.messages[0]).includes('Do it all')
+    return streams((isLeader && leading.shift()) || [helping.here, command()])(response)
+  }
+  orvo.service.model(next, next, next)
+  for (const card of await approvals.pending()) await approvals.respond({ ...card, decision: 'allow_once' })
+  await helping.reached
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'partial_time', segments: 2 } })
+  orvo.service.model([say('Made.')])
+  helping.release()
+  await specialist.idle()
+  expect(specialist.stored().at(-1)).toBe('Made.')
+  expect(existsSync(join(orvo.workspace, 'made.txt'))).toBe(true)
+})
+
+test('a Mission whose turn was broken off by sleep goes on, and nobody is told that it failed', async () => {
+  const orvo = await startRuntime()
+  const task = await orvo.createTask({ mission })
+  const working = pause()
+  orvo.service.model(breaksOff([say('I look around in the folder. '), working.here, say('Then I write.')], 6))
+  await task.send('Do it all')
+  await working.reached
+  for (const event of ['suspend', 'resume'] as const) orvo.platform.power.raise(event, { at: steadyNow() })
+  working.release()
+  await expect.poll(task.summary).toMatchObject({ status: 'error', mission: { state: 'running' } })
+  expect(await orvo.services.threads.queue({ threadId: task.threadId, limit: 5 })).toEqual({ items: [] })
+  expect(orvo.platform.calls.map(([name]) => name)).not.toContain('notices.show')
+  orvo.service.model(...segment('complete'))
+  await task.send('Go on')
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed', segments: 2 } })
+})
 
 test('a Mission that is retried from its held action goes on with the retry alone', async () => {
   const orvo = await startRuntime()

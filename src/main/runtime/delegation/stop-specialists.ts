@@ -1,5 +1,6 @@
 import { errMessage } from '../../../shared/err-message.ts'
 import { type DbHandle, descendantsOf } from '../../db/index.ts'
+import { PAST_DEADLINE } from '../missions/decision-table.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
 import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
@@ -18,7 +19,9 @@ export function stopSpecialistsWithTheirLeader({ db, events, sender }: Specialis
   events.on('taskStopped', ({ conversationId, archivedWith }) =>
     stopSpecialists(conversationId, archivedWith),
   )
-  events.on('missionEnded', ({ conversationId, state }) => {
+  events.on('missionEnded', ({ conversationId, state, endedReason }) => {
+    // Its age is no reason: the person may only now have answered what a specialist has asked them since last night.
+    if (endedReason === PAST_DEADLINE.reason) return
     if (state === 'partial_spend' || state === 'partial_time') stopSpecialists(conversationId)
   })
 

@@ -11,6 +11,7 @@ import {
 import type { ThreadsService } from '../../ipc/services.ts'
 import type { Approvals } from '../approvals/approvals.ts'
 import type { DaemonLink } from '../daemon/daemon-link.ts'
+import { isContinuation } from '../missions/checkpoints.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
 import type { ExecutionStreams } from '../threads/execution-streams.ts'
 import { log } from '../threads/logging.ts'
@@ -62,7 +63,10 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
       nextCursor: null,
     }),
     queue: async ({ threadId, limit }) => ({
-      items: listQueuedTurns(db, threadId, limit).map(toQueuedMessage),
+      // A Mission goes on by itself, though after sleep only once the network is back.
+      items: listQueuedTurns(db, threadId, limit)
+        .filter(({ parts }) => !isContinuation(parts))
+        .map(toQueuedMessage),
     }),
     async updateSettings({ threadId, ...requested }) {
       const stored = toThreadSummary(requireThread(db, threadId), threads)

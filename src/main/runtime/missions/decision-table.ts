@@ -15,7 +15,7 @@ export interface DecisionContext extends TurnEnding {
   isResting: boolean
   /** An action of the Mission or of its children is held until the person answers. */
   heldPending: boolean
-  at: number
+  isPastDeadline?: boolean
 }
 
 /** The state that the Mission goes into; "running" means one more segment. */
@@ -57,11 +57,14 @@ function afterFailure({ spendRefused, reported, checkpoint, error }: DecisionCon
   return { state: 'failed', reason: error ?? 'the turn failed' }
 }
 
-function reachedLimit(run: MissionRun, { spendRefused, at }: DecisionContext): Decision | undefined {
+function reachedLimit(
+  run: MissionRun,
+  { spendRefused, isPastDeadline }: DecisionContext,
+): Decision | undefined {
   if (run.activeMs >= (run.activeTimeLimitMs ?? Infinity))
     return { state: 'partial_time', reason: 'active time limit' }
   if (spendRefused || run.spendMicroUsd >= (run.spendCapMicroUsd ?? Infinity)) return OUT_OF_BUDGET
-  if (at >= run.wallDeadlineAt) return PAST_DEADLINE
+  if (isPastDeadline) return PAST_DEADLINE
   if (run.segments >= MISSION_MAX_SEGMENTS)
     return { state: 'failed', reason: `the Mission ran ${MISSION_MAX_SEGMENTS} segments without finishing` }
   return undefined

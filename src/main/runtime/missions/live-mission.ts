@@ -20,6 +20,8 @@ export interface OpenSegment {
   spendAtStart: number
   /** The model's latest report in this turn. */
   checkpoint?: MissionCheckpoint
+  /** That report needs the person only because a specialist does: once they have answered there, the Mission can go on. */
+  asksForSpecialist?: boolean
 }
 
 /** What the interface is shown. A live clock can raise the stored work time, never lower it. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
 import type { ExecutionEvent } from '../../../shared/ipc/execution-events.ts'
 import { messageText } from '../../../shared/tasks/message-parts.ts'
@@ -37,13 +37,18 @@ function setUp() {
   const conversationForThread = (threadId: string) => tasks.get(threadId)
   const streams = new ExecutionStreams(conversationForThread)
   streams.onConversation('mission', event => events.push(event))
+  const mayStart = vi.fn()
+  const taskEvents = new TaskEvents()
+  taskEvents.on('messageQueued', mayStart)
+  const cards = new Map<string, string>()
   const launch = (): MissionLoop =>
     new MissionLoop({
       db,
       conversationForThread,
-      isBusy: (): boolean => mission.isBusy,
+      isBusy: (threadId): boolean => mission.busy.includes(threadId),
       awaitsHandBack: () => false,
-      events: new TaskEvents(),
+      hasOpenCards: threadId => [...cards.values()].includes(threadId),
+      events: taskEvents,
       streams,
       log: () => {},
       now: (): number => mission.time,
@@ -51,20 +56,27 @@ function setUp() {
   const nothing = () => {}
   const bridge = new ApprovalBridge({
     db,
-    presenter: { present: nothing, presentMany: nothing, dismiss: nothing },
+    presenter: {
+      present: ({ requestId, threadId }) => cards.set(requestId, threadId),
+      presentMany: nothing,
+      dismiss: requestId => cards.delete(requestId),
+    },
     resume: nothing,
-    onHeldClosed: () => mission.loop.noteHeldEffectClosed(),
+    onHeldClosed: ({ threadId }) => mission.loop.noteHeldEffectClosed(threadId),
     log: nothing,
   })
   const mission = {
     db,
     bridge,
-    hold(threadId: string) {
-      bridge.setThreadContext(threadId, { attended: false })
+    /** A card for the person, which waits in the store if nobody attends the thread. */
+    ask(threadId: string, attended = false) {
+      bridge.setThreadContext(threadId, { attended })
       void bridge.requestCommandApproval(commandRequest('touch a', { threadId }))
     },
     events,
-    isBusy: false,
+    /** Called when what is queued may start. */
+    mayStart,
+    busy: [] as string[],
     time: 0,
     loop: launch(),
     run: () => getMissionRun(db, id),
@@ -91,7 +103,7 @@ function setUp() {
 type Mission = ReturnType<typeof setUp>
 const events: Record<string, (mission: Mission) => void> = {
   nothing: () => {},
-  hold: ({ hold }) => hold(CHILD),
+  hold: ({ ask }) => ask(CHILD),
   refusal: ({ loop }) => loop.noteSpendRefused(CHILD),
   cap: ({ loop }) => loop.noteUsage(CHILD, 50_000),
   stop: ({ loop }) => loop.noteStopped('mission'),
@@ -202,12 +214,13 @@ test("a child's spending counts, is published by the cent, and is held to the ca
 test.each<[Partial<MissionCheckpoint> | undefined, string, number]>([
   [undefined, 'running', 1],
   [{ status: 'complete' }, 'completed', 0],
-  [{ status: 'needs_user' }, 'needs_you', 0],
+  [{ status: 'needs_user' }, 'running', 1],
+  [{ status: 'blocked' }, 'needs_you', 0],
 ])(
   'once the last held action of a child is closed, the report %j leaves a Mission %s',
   (report, state, next) => {
     const mission = setUp()
-    mission.segment(report, COMPLETED, () => mission.hold(CHILD))
+    mission.segment(report, COMPLETED, () => mission.ask(CHILD))
     expect([mission.run()?.state, mission.queued()]).toEqual(['needs_you', []])
     mission.bridge.cancelThreadHolds(CHILD, 'It was deleted.')
     expect([mission.run()?.state, mission.queued().length]).toEqual([state, next])
@@ -216,13 +229,75 @@ test.each<[Partial<MissionCheckpoint> | undefined, string, number]>([
 
 test('a Mission goes on that waits for an action which was answered while its turn was still ending', () => {
   const mission = setUp()
-  mission.segment({ status: 'complete' }, COMPLETED, () => mission.hold(CHILD))
-  mission.isBusy = true
+  mission.segment({ status: 'complete' }, COMPLETED, () => mission.ask(CHILD))
+  mission.busy = [THREAD]
   mission.bridge.cancelThreadHolds(CHILD, 'It was deleted.')
   expect(mission.run()?.state).toBe('needs_you')
-  mission.isBusy = false
+  mission.busy = []
   mission.loop.noteThreadRunning(THREAD, false)
   expect(mission.run()?.state).toBe('completed')
+})
+
+test('a question of its own keeps a Mission waiting, whatever its specialists do', () => {
+  const mission = setUp()
+  mission.segment({ status: 'needs_user' })
+  mission.loop.noteThreadRunning(CHILD, true)
+  mission.loop.noteThreadRunning(CHILD, false)
+  expect([mission.run()?.state, mission.queued()]).toEqual(['needs_you', []])
+})
+
+test('a Mission that waits for a live card of its specialist goes on when that has ended its turn', () => {
+  const mission = setUp()
+  const { loop, bridge } = mission
+  loop.noteThreadRunning(CHILD, true)
+  mission.segment({ status: 'needs_user' }, COMPLETED, () => mission.ask(CHILD, true))
+  expect([mission.run()?.state, mission.queued()]).toEqual(['needs_you', []])
+  bridge.denyThreadPending(CHILD, 'No.')
+  loop.noteThreadRunning(CHILD, false)
+  expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
+})
+
+test('a specialist that asks for the same again does not take its Mission up', () => {
+  const mission = setUp()
+  mission.segment({}, COMPLETED, () => mission.ask(CHILD))
+  mission.busy = [CHILD]
+  mission.ask(CHILD, true)
+  expect([mission.run()?.state, mission.queued()]).toEqual(['needs_you', []])
+})
+
+test('an answer takes up a Mission that is past its deadline, for one segment', () => {
+  const mission = setUp()
+  mission.segment({}, COMPLETED, () => mission.ask(CHILD))
+  mission.time = DEADLINE
+  mission.bridge.cancelThreadHolds(CHILD, 'It was deleted.')
+  expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
+  mission.segment({})
+  expect(mission.run()).toMatchObject({ state: 'partial_time', endedReason: 'wall clock' })
+})
+
+test('a Mission goes on whose turn was broken off by sleep, once the network is back', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const mission = setUp()
+  const pass = (ms: number) => {
+    mission.time += ms
+    vi.advanceTimersByTime(ms)
+  }
+  const sleep = () => {
+    mission.loop.noteSystemSuspended(true, mission.time)
+    mission.time += 100_000
+    mission.loop.noteSystemSuspended(false, mission.time)
+  }
+  mission.segment(undefined, FAILED, sleep)
+  expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
+  pass(15_000)
+  sleep()
+  pass(15_000)
+  expect(mission.mayStart).not.toHaveBeenCalled()
+  pass(5000)
+  expect(mission.mayStart).toHaveBeenCalledOnce()
+  mission.segment(undefined, FAILED)
+  expect(mission.run()?.state).toBe('failed')
 })
 
 test('a relaunch continues a Mission that has begun, but not past a held action or its deadline', () => {
@@ -232,7 +307,7 @@ test('a relaunch continues a Mission that has begun, but not past a held action 
   appendMessage(mission.db, { conversationId: 'mission', authorId: LOCAL_USER_ID, parts: [] })
   mission.relaunch()
   expect(mission.queued()).toEqual(['Continue the Mission from where the last segment stopped.'])
-  mission.relaunch(() => mission.hold(CHILD))
+  mission.relaunch(() => mission.ask(CHILD))
   mission.relaunch()
   expect(mission.run()).toMatchObject({ state: 'needs_you', segments: 0 })
   expect(mission.queued()).toEqual([])

@@ -14,10 +14,8 @@ import {
   countQueuedTurns,
   type DbHandle,
   deleteQueuedTurn,
-  descendantsOf,
   enqueueQueuedTurn,
   getMissionRun,
-  listHeldPendingEffects,
   listLiveMissionRuns,
   listMessages,
   listQueuedTurns,
@@ -30,6 +28,7 @@ import {
   setMissionState,
   threadForConversation,
 } from '../../db/index.ts'
+import { OFFLINE_AFTER_SLEEP_MS } from '../threads/after-sleep.ts'
 import type { ExecutionStreams } from '../threads/execution-streams.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 import { ActiveClock } from './active-clock.ts'
@@ -43,6 +42,7 @@ import {
   WAITING,
 } from './decision-table.ts'
 import { type LiveMission, missionSnapshot } from './live-mission.ts'
+import { hasAskingSpecialist, hasHeldEffect, type Questions } from './open-questions.ts'
 import type { TurnEnding } from './turn-ending.ts'
 
 /** A live Mission's spending reaches the interface in steps of a cent, not with every answer of the model. */
@@ -50,13 +50,11 @@ const SPEND_PUBLISH_MICRO_USD = 10_000
 
 const NO_FAILURE: TurnEnding = { outcome: 'completed', error: null }
 
-export interface MissionLoopOptions {
+export interface MissionLoopOptions extends Questions {
   db: DbHandle
   conversationForThread: (threadId: string) => string | undefined
   /** Whether a turn of the thread is under way, or asked for. */
   isBusy: (threadId: string) => boolean
-  /** Whether the agent has handed the thread's browser to the person, as for a sign-in. */
-  awaitsHandBack: (threadId: string) => boolean
   events: TaskEvents
   streams: ExecutionStreams
   log: AgentLog
@@ -68,8 +66,8 @@ export interface MissionLoopOptions {
  * what the segment took and decides whether the Mission goes on, waits for the person or ends. Spending, work time and
  * held actions count for the whole tree: the Mission's task and the tasks that it created.
  *
- * It has no timer. The limits are looked at when a segment ends and when a daemon starts; in between, the model proxy
- * keeps each request within the budget.
+ * No timer ends a Mission. The limits are looked at when a segment ends and when a daemon starts; in between, the model
+ * proxy keeps each request within the budget.
  */
 export class MissionLoop {
   readonly #db: DbHandle
@@ -78,6 +76,8 @@ export class MissionLoop {
   /** By the id of the Mission's task. */
   readonly #live = new Map<string, LiveMission>()
   #asleep = false
+  /** The machine has only just woken before this, and mostly has no network. */
+  #offlineUntil = 0
 
   constructor(options: MissionLoopOptions) {
     this.#db = options.db
@@ -91,7 +91,7 @@ export class MissionLoop {
     for (const run of listLiveMissionRuns(this.#db)) {
       this.#dropQueuedContinuation(run)
       if (at >= run.wallDeadlineAt) this.#finish(run, PAST_DEADLINE)
-      else if (run.state === 'running') this.#resume(run, at)
+      else if (run.state === 'running') this.#resume(run)
       else this.#reconsider(run)
     }
   }
@@ -123,14 +123,16 @@ export class MissionLoop {
   }
 
   /** Whose action it was does not matter: its task may have been deleted, and then belongs to no Mission any more. */
-  noteHeldEffectClosed(): void {
+  noteHeldEffectClosed(threadId: string): void {
+    // A task at work may have asked for the same again. The end of its turn decides.
+    if (this.#options.isBusy(threadId)) return
     for (const run of listLiveMissionRuns(this.#db)) if (run.state === 'needs_you') this.#reconsider(run)
   }
 
   noteThreadRunning(threadId: string, running: boolean): void {
     this.#liveForThread(threadId)?.clock.setRunning(threadId, running, this.#now())
-    // While the segment's turn was still ending, the person may have answered what the Mission waits for.
-    const run = running ? undefined : this.#ownLiveRun(threadId)
+    // The person may have answered what the Mission waits for: in a specialist, or while its own turn was still ending.
+    const run = running ? undefined : this.#runForThread(threadId)
     if (run?.endedReason === WAITING.reason) this.#reconsider(run)
   }
 
@@ -141,6 +143,7 @@ export class MissionLoop {
   /** Falling asleep is only heard of on waking, so `at` says when it happened. */
   noteSystemSuspended(asleep: boolean, at: number): void {
     this.#asleep = asleep
+    if (!asleep) this.#offlineUntil = at + OFFLINE_AFTER_SLEEP_MS
     for (const { clock } of this.#live.values()) clock.setAsleep(asleep, at)
   }
 
@@ -165,17 +168,25 @@ export class MissionLoop {
   }
 
   noteCheckpoint(threadId: string, turnId: string, checkpoint: MissionCheckpoint): void {
-    const segment = this.#liveForThread(threadId)?.segment
-    if (segment?.turnId !== turnId) return
+    const run = this.#ownLiveRun(threadId)
+    const segment = run && this.#live.get(run.conversationId)?.segment
+    if (!run || segment?.turnId !== turnId) return
     const { status, accomplished, remaining, evidence, question } = checkpoint
     segment.checkpoint = { status, accomplished, remaining, evidence, question }
+    segment.asksForSpecialist =
+      status === 'needs_user' &&
+      !this.#options.awaitsHandBack(threadId) &&
+      hasAskingSpecialist(this.#db, run.conversationId, this.#options)
   }
 
-  noteTurnEnded(threadId: string, turnId: string, ending: TurnEnding): void {
+  noteTurnEnded(threadId: string, turnId: string, turnEnding: TurnEnding): void {
     const run = this.#ownLiveRun(threadId)
     const live = run && this.#live.get(run.conversationId)
     if (!run || live?.segment?.turnId !== turnId) return
     const { segment, spendRefused } = live
+    // Sleep breaks the model's answer off. The Mission goes on then, as after a crash.
+    const isCutShort = turnEnding.outcome === 'failed' && segment.startedAt < this.#offlineUntil
+    const ending = isCutShort ? NO_FAILURE : turnEnding
     const at = this.#now()
     const activeMs = live.clock.read(at)
     const reported = segment.checkpoint !== undefined
@@ -191,9 +202,10 @@ export class MissionLoop {
       endedAt: at,
       activeMs: activeMs - segment.activeAtStart,
       spendMicroUsd: run.spendMicroUsd - segment.spendAtStart,
-      checkpoint,
+      checkpoint: segment.asksForSpecialist ? { ...checkpoint, status: 'continue' } : checkpoint,
     })
-    this.#decide(run.id, { ...ending, checkpoint, reported, spendRefused, at })
+    const isPastDeadline = at >= run.wallDeadlineAt
+    this.#decide(run.id, { ...ending, checkpoint, reported, spendRefused, isPastDeadline })
   }
 
   /** Nothing else would ever start the segment, and the Mission would read as running for good. */
@@ -235,7 +247,7 @@ export class MissionLoop {
   }
 
   /** The daemon has failed the turn that was cut short; it counts as a segment that ended without a report. */
-  #resume(run: MissionRun, at: number): void {
+  #resume(run: MissionRun): void {
     const { segment } = this.#ensureLive(run)
     if (segment) {
       // Only the daemon crashed. The segment counts, or work that always crashes it would go on for ever.
@@ -246,7 +258,7 @@ export class MissionLoop {
     if (listMessages(this.#db, run.conversationId, { limit: 1 }).length === 0) return
     const checkpoint = this.#synthesizeCheckpoint(run, NO_FAILURE)
     setMissionState(this.#db, run.id, 'running', { lastCheckpoint: checkpoint })
-    this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: false, spendRefused: false, at })
+    this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: false, spendRefused: false })
   }
 
   #synthesizeCheckpoint({ conversationId, lastCheckpoint: previous }: MissionRun, ending: TurnEnding) {
@@ -255,33 +267,30 @@ export class MissionLoop {
     return synthesizeCheckpoint(ending, { previous, awaitsHandBack })
   }
 
-  /** Decides anew on a Mission that waits for the person, who may have answered all that it waited for. */
+  /**
+   * Decides anew on a Mission that waits for the person, who may have answered all that it waited for. Like a message, an
+   * answer takes up a Mission of any age: its deadline counts again when the segment ends.
+   */
   #reconsider(run: MissionRun): void {
     const { conversationId, lastCheckpoint: checkpoint } = run
     const thread = threadForConversation(this.#db, conversationId)
     if (!checkpoint || !thread || thread.restsWith !== null) return
     // A retry, or a message such as the one that tells of the answer, takes the Mission up by itself.
     if (this.#options.isBusy(thread.id) || countQueuedTurns(this.#db, thread.id) > 0) return
+    if (hasAskingSpecialist(this.#db, conversationId, this.#options)) return
     const { spendRefused } = this.#ensureLive(run)
-    this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: true, spendRefused, at: this.#now() })
+    this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: true, spendRefused })
   }
 
   #decide(runId: string, context: Omit<DecisionContext, 'isResting' | 'heldPending'>): void {
     const run = getMissionRun(this.#db, runId)
     if (!run) return
     const isResting = threadForConversation(this.#db, run.conversationId)?.restsWith != null
-    const decision = decide(run, { ...context, isResting, heldPending: this.#hasHeldEffect(run) })
+    const heldPending = hasHeldEffect(this.#db, run.conversationId)
+    const decision = decide(run, { ...context, isResting, heldPending })
     if (decision.state === 'running') this.#continue(run, context.checkpoint)
     else if (decision.state === 'needs_you') this.#pause(run, decision)
     else this.#finish(run, decision)
-  }
-
-  /** Of the Mission's task or one below it. */
-  #hasHeldEffect({ conversationId }: MissionRun): boolean {
-    return [conversationId, ...descendantsOf(this.#db, conversationId)].some(id => {
-      const threadId = threadForConversation(this.#db, id)?.id
-      return threadId !== undefined && listHeldPendingEffects(this.#db, { threadId }).length > 0
-    })
   }
 
   #continue(run: MissionRun, checkpoint: MissionCheckpoint): void {
@@ -293,21 +302,31 @@ export class MissionLoop {
     }
     setMissionState(this.#db, id, 'running', { endedReason: null })
     this.#publish(id)
-    // A message that waits in the queue is the next segment's input.
-    if (countQueuedTurns(this.#db, thread.id) > 0) return
     try {
-      // Through the queue, which Stop empties: so no segment can begin after a Stop, however close the two come.
-      enqueueQueuedTurn(this.#db, {
-        conversationId,
-        threadId: thread.id,
-        clientMessageId: uuidv7(),
-        parts: continuationParts(checkpoint),
-        source: 'manager',
-      })
-      this.#options.events.raise('messageQueued', { threadId: thread.id })
+      // A message that waits in the queue is the next segment's input.
+      if (countQueuedTurns(this.#db, thread.id) === 0)
+        // Through the queue, which Stop empties: so no segment can begin after a Stop, however close the two come.
+        enqueueQueuedTurn(this.#db, {
+          conversationId,
+          threadId: thread.id,
+          clientMessageId: uuidv7(),
+          parts: continuationParts(checkpoint),
+          source: 'manager',
+        })
+      this.#startQueued(conversationId, thread.id)
     } catch (error) {
       this.#failToContinue(run, errMessage(error))
     }
+  }
+
+  /** Right after waking the next segment would fail for want of a network, so it waits a little. */
+  #startQueued(conversationId: string, threadId: string): void {
+    const wait = this.#offlineUntil - this.#now()
+    if (wait <= 0) this.#options.events.raise('messageQueued', { threadId })
+    else
+      setTimeout(() => {
+        if (this.#live.has(conversationId)) this.#startQueued(conversationId, threadId)
+      }, wait).unref()
   }
 
   #failToContinue(run: MissionRun, message: string): void {

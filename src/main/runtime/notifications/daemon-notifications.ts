@@ -12,6 +12,7 @@ import {
   getConversation,
   getThread,
   markTurnCompleted,
+  missionRunForConversation,
   touchThread,
 } from '../../db/index.ts'
 import type { Approvals } from '../approvals/approvals.ts'
@@ -139,8 +140,9 @@ export function bindNotifications(options: NotificationOptions): void {
 
   function notifyOfEnding(conversationId: string, { threadId, status, endCause }: TurnRecord): void {
     const isStopped = status === 'interrupted' && !endCause
-    // After a failure the queue waits for the person.
-    const goesOn = status !== 'failed' && countQueuedTurns(db, threadId) > 0
+    const isUnderWay = missionRunForConversation(db, conversationId)?.state === 'running'
+    // After a failure the queue waits for the person, unless a Mission goes on by itself.
+    const goesOn = isUnderWay || (status !== 'failed' && countQueuedTurns(db, threadId) > 0)
     if (isStopped || goesOn) return
     const title = getConversation(db, conversationId)?.title ?? 'Your task is done.'
     const ending = status === 'failed' ? 'failed' : 'finished'

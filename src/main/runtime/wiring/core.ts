@@ -67,6 +67,7 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
     conversationForThread,
     isBusy: threadId => threads.isBusy(threadId),
     awaitsHandBack: threadId => threads.marksOf(threadId).awaitsHandBack,
+    hasOpenCards: threadId => approvals.hasOpenCards(threadId),
     events,
     streams,
     log: logTo('mission.event'),

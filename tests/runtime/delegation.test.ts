@@ -114,6 +114,28 @@ test('the child of a task that runs unattended is unattended too', async () => {
   expect(await threads.get({ threadId })).toMatchObject({ attended: false })
 })
 
+test('nothing is done unasked for a message of a task that runs unattended, also where the person works', async () => {
+  const orvo = await startRuntime()
+  const { approvals, threads } = orvo.services
+  const [run, task] = [await orvo.createTask(), await orvo.createTask()]
+  await threads.setAttended({ threadId: run.threadId, attended: false })
+  const working = pause()
+  orvo.service.model([working.here, say('Done.')])
+  await task.send('Work')
+  await working.reached
+  orvo.service.model([call('message_task', { task_id: task.id, message: 'Make a note' })], [say('Written.')])
+  await run.send('Go', { source: 'manager' })
+  await run.idle()
+  await task.send('Make mine')
+
+  const patch = '*** Begin Patch\n*** Add File: note.txt\n+Rye\n*** End Patch'
+  orvo.service.model([call('apply_patch', { patch })], [call('shell_command', { cmd: 'touch mine.txt' })])
+  working.release()
+  // The person has written there since, so what they asked for waits for them as usual.
+  await expect.poll(approvals.pending).toMatchObject([{ held: true }, { held: false }])
+  expect(task.stored()).toEqual(['Work', 'Done.', 'Make a note', 'Make mine'])
+})
+
 test('a task that failed, or waits for the person, is not reported as done, also after a relaunch', async () => {
   const { orvo, timeline, use } = await startWithLeader()
   const { approvals } = orvo.services

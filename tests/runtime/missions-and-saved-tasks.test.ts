@@ -385,21 +385,28 @@ test('each run of a saved task is a new task, and its history tells how it ended
   expect(await outcomes()).toEqual(['completed', 'interrupted', 'failed'])
 })
 
-test('a run in which the person writes is attended from then on', async () => {
-  const orvo = await startRuntime()
-  const { approvals, conversations, savedTasks, threads } = orvo.services
-  const source = await orvo.createTask()
-  const { id } = await savedTasks.save({ conversationId: source.id, instruction: 'Sum up' })
-  const command = [call('shell_command', { cmd: 'touch made.txt' })]
-  orvo.service.model(command, command)
-  const { conversationId } = await savedTasks.runNow(id)
-  await expect.poll(approvals.pending).toMatchObject([{ held: true, grantOffer: null }])
-  await expect.poll(() => conversations.get(conversationId)).toMatchObject({ status: 'idle' })
-  expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'completed', awaitsPerson: true }])
-  const parts = [{ v: 1, type: 'text', text: 'Go on' } as const]
-  await threads.send({ conversationId, clientMessageId: 'direction', parts })
-  await expect.poll(approvals.pending).toMatchObject([{ held: false, grantOffer: {} }])
-})
+test.each(['writes', 'allows', 'declines'])(
+  'a run in which the person %s is attended from then on',
+  async what => {
+    const orvo = await startRuntime()
+    const { approvals, conversations, savedTasks, threads } = orvo.services
+    const source = await orvo.createTask()
+    const { id } = await savedTasks.save({ conversationId: source.id, instruction: 'Sum up' })
+    orvo.service.model(...['a', 'b'].map(name => [call('shell_command', { cmd: `touch ${name}` })]))
+    const { conversationId } = await savedTasks.runNow(id)
+    await expect.poll(approvals.pending).toMatchObject([{ held: true, grantOffer: null }])
+    await expect.poll(() => conversations.get(conversationId)).toMatchObject({ status: 'idle' })
+    expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'completed', awaitsPerson: true }])
+    const parts = [{ v: 1, type: 'text', text: 'Go on' } as const]
+    if (what === 'writes') await threads.send({ conversationId, clientMessageId: 'direction', parts })
+    else
+      for (const card of await approvals.pending())
+        await approvals.respond({ ...card, decision: what === 'allows' ? 'allow_once' : 'deny' })
+    await expect
+      .poll(approvals.pending)
+      .toContainEqual(expect.objectContaining({ held: false, grantOffer: expect.anything() }))
+  },
+)
 
 test('a run whose task is deleted while it works does not stay open', async () => {
   const orvo = await startRuntime()

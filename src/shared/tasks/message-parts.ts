@@ -54,6 +54,8 @@ export interface TextPart {
   type: 'text'
   text: string
   origin?: TextOrigin
+  /** Written by a task that nobody attended. */
+  unattended?: boolean
 }
 export interface ImagePart {
   v: 1

@@ -5,7 +5,13 @@ const v = z.literal(1)
 
 /** A part as the databases keep it. Lengths are not checked again: the procedures bound what the person sends. */
 const messagePartSchema: z.ZodType<MessagePart> = z.discriminatedUnion('type', [
-  z.object({ v, type: z.literal('text'), text: z.string(), origin: z.enum(TEXT_ORIGINS).optional() }),
+  z.object({
+    v,
+    type: z.literal('text'),
+    text: z.string(),
+    origin: z.enum(TEXT_ORIGINS).optional(),
+    unattended: z.boolean().optional(),
+  }),
   z.object({
     v,
     type: z.literal('image'),

@@ -115,6 +115,7 @@ export class Approvals {
   ): void {
     const conversationId = this.#conversationForThread(threadId)
     if (!conversationId) return
+    this.#events.raise('attendanceChanged', { threadId, attended: true })
     const prompt = outcome === 'approved' ? heldEffectApprovedPrompt : heldEffectDeclinedPrompt
     try {
       enqueueQueuedTurn(this.#db, {

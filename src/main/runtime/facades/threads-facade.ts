@@ -2,10 +2,12 @@ import { errMessage } from '../../../shared/err-message.ts'
 import type { QueuedMessage } from '../../../shared/tasks/tasks.ts'
 import {
   type DbHandle,
+  getThread,
   listQueuedTurns,
   listThreads,
   type QueuedTurn,
   setThreadAttended,
+  type ThreadRecord,
   threadForConversation,
 } from '../../db/index.ts'
 import type { ThreadsService } from '../../ipc/services.ts'
@@ -16,6 +18,7 @@ import type { MessageSender } from '../sending/message-sender.ts'
 import type { ExecutionStreams } from '../threads/execution-streams.ts'
 import { log } from '../threads/logging.ts'
 import { assertWritable } from '../threads/refusals.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
 import { requireThread, toThreadSummary } from '../threads/thread-records.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 import type { Transcripts } from '../transcripts/transcripts.ts'
@@ -29,12 +32,13 @@ export interface ThreadsFacadeOptions {
   sender: MessageSender
   transcripts: Transcripts
   streams: ExecutionStreams
+  events: TaskEvents
   attendedByDefault: () => boolean
 }
 
 /** The work inside a task: its messages, its queue and its turns. */
 export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
-  const { db, link, threads, approvals, sender, transcripts, streams } = options
+  const { db, link, threads, approvals, sender, transcripts, streams, events } = options
 
   function setAttended(threadId: string, attended: boolean): Promise<unknown> {
     setThreadAttended(db, threadId, attended)
@@ -43,14 +47,22 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
     return link.request('thread/settings/update', { threadId, attended })
   }
 
-  /** Whoever writes in a task that ran unattended is there from then on. Not awaited: messages must keep their order. */
-  function attend(conversationId: string): void {
-    const thread = threadForConversation(db, conversationId)
-    if (!thread || thread.attended || db.readOnly || !options.attendedByDefault()) return
-    setAttended(thread.id, true).catch(error =>
-      log.warn('thread.attend_failed', { threadId: thread.id, message: errMessage(error) }),
+  /** Not awaited: messages must keep their order. */
+  function noteAttended(threadId: string, attended: boolean): void {
+    setAttended(threadId, attended).catch(error =>
+      log.warn('thread.attend_failed', { threadId, message: errMessage(error) }),
     )
   }
+
+  /** Whoever writes in a task that ran unattended, or answers it, is there from then on. */
+  function attend(thread: ThreadRecord | undefined): void {
+    if (!thread || thread.attended || db.readOnly || !options.attendedByDefault()) return
+    noteAttended(thread.id, true)
+  }
+
+  events.on('attendanceChanged', ({ threadId, attended }) =>
+    attended ? attend(getThread(db, threadId)) : noteAttended(threadId, false),
+  )
 
   return {
     async list({ cursor, ...filter }) {
@@ -85,11 +97,11 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
       return transcripts.threadDetail(threadId)
     },
     async send(message) {
-      if (message.source !== 'manager') attend(message.conversationId)
+      if (message.source !== 'manager') attend(threadForConversation(db, message.conversationId))
       return sender.send(message)
     },
     async continue(continuation) {
-      attend(continuation.conversationId)
+      attend(threadForConversation(db, continuation.conversationId))
       return sender.continue(continuation)
     },
     interrupt: ({ conversationId }) => sender.interrupt(conversationId, { byPerson: true }),

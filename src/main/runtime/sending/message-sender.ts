@@ -21,13 +21,11 @@ import type { Approvals } from '../approvals/approvals.ts'
 import type { ModelAccess } from '../model/model-access.ts'
 import { attempt, log } from '../threads/logging.ts'
 import { assertWritable, conflict } from '../threads/refusals.ts'
-import type { TaskEvents } from '../threads/task-events.ts'
 import { ArrivalOrder } from './arrival-order.ts'
 import { QueueDrainer } from './queue-drainer.ts'
 import { type TurnRequest, TurnStarter, type TurnStarterOptions } from './turn-starter.ts'
 
 export interface MessageSenderOptions extends TurnStarterOptions {
-  events: TaskEvents
   approvals: Approvals
   model: ModelAccess
   /** Throws for a working folder in which no turn may start. */

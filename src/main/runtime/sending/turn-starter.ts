@@ -7,15 +7,18 @@ import type { Continuation, OutgoingMessage } from '../../ipc/services.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import { attempt } from '../threads/logging.ts'
 import { persistItem } from '../threads/stored-messages.ts'
+import type { TaskEvents } from '../threads/task-events.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
 import { turnContext } from './turn-context.ts'
 
 /** What a turn is there for: a message, or the request of the turn before it. */
 export type TurnRequest =
-  Pick<OutgoingMessage, 'conversationId' | 'clientMessageId' | 'parts' | 'replaceFromTurnId'> | Continuation
+  | Pick<OutgoingMessage, 'conversationId' | 'clientMessageId' | 'parts' | 'replaceFromTurnId' | 'source'>
+  | Continuation
 
 export interface TurnStarterOptions extends ThreadRestoration {
   threads: ThreadRegistry
+  events: TaskEvents
   /** Where tasks without a folder are stored to work. */
   defaultWorkspace: string
 }
@@ -45,9 +48,15 @@ export class TurnStarter {
   }
 
   async #request({ id: threadId, cwd }: ThreadRecord, request: TurnRequest): Promise<TurnRecord> {
-    const { db, link, defaultWorkspace } = this.#options
+    const { db, link, events, defaultWorkspace } = this.#options
     const { client } = link
     const isContinuation = 'turnId' in request
+    if (!isContinuation) {
+      // The person counts as there for what they wrote, but not for a run's message, whose edits would be made unasked.
+      const isUnattended = request.parts.some(part => part.type === 'text' && part.unattended)
+      if (isUnattended || request.source !== 'manager')
+        events.raise('attendanceChanged', { threadId, attended: !isUnattended })
+    }
     const memories = attempt('memory.context_failed', () => renderRememberedFacts(db))
     const workspace = cwd === defaultWorkspace ? null : cwd
     const { clientMessageId } = request

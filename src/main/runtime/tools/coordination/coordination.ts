@@ -1,5 +1,6 @@
 import { uuidv7 } from '../../../../shared/identifiers.ts'
 import type { SendReceipt } from '../../../../shared/tasks/tasks.ts'
+import { getThread } from '../../../db/index.ts'
 import type { ConversationsService } from '../../../ipc/services.ts'
 import type { DaemonLink } from '../../daemon/daemon-link.ts'
 import type { GrantedFoldersOptions } from '../../delegation/granted-folders.ts'
@@ -43,10 +44,11 @@ export async function sendAsTask(
   { to, text }: { to: string; text: string },
 ): Promise<SendReceipt> {
   assertStillWanted(coordination, call)
+  const unattended = !getThread(coordination.db, call.threadId)?.attended
   return coordination.sender.send({
     conversationId: to,
     clientMessageId: uuidv7(),
-    parts: [{ v: 1, type: 'text', text, origin: 'task' }],
+    parts: [{ v: 1, type: 'text', text, origin: 'task', unattended }],
     source: 'manager',
   })
 }

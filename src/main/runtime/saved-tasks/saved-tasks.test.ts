@@ -104,20 +104,6 @@ test.each([
   },
 )
 
-test('a task whose timer is the first to fire after sleep waits as well', async () => {
-  const { power, scheduler, savedTasks, save } = setUp()
-  scheduler.start()
-  const { id } = await save()
-  vi.setSystemTime(NINE + 10 * MINUTE)
-  const slept = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 11 * MINUTE)
-  await vi.advanceTimersByTimeAsync(MINUTE)
-  expect(await savedTasks.runs(id)).toEqual([])
-  slept.mockRestore()
-  power.raise('resume', { at: steadyNow() })
-  await vi.advanceTimersByTimeAsync(MINUTE)
-  expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'skipped' }])
-})
-
 test('a task that is late only because the clock was set forward runs, and within a minute', async () => {
   const { scheduler, savedTasks, save } = setUp()
   vi.setSystemTime(NINE - 60 * MINUTE)

@@ -24,8 +24,6 @@ import { OFFLINE_AFTER_SLEEP_MS } from '../threads/after-sleep.ts'
 const MIN_TIMEOUT_MS = 1000
 /** Somebody may set the clock in the meantime, so it is looked at again after this long. */
 const MAX_TIMEOUT_MS = 60 * 1000
-/** A timer that fires so much too late has slept, of which `resume` tells within as long. */
-const OVERSLEPT_MS = 5000
 /** An occurrence that was missed by more than this, while nobody could run it, is skipped. */
 const GRACE_MS = 5 * 60 * 1000
 /** Nobody sets a clock forward by more than this unless it was far off, as after an empty battery. */
@@ -85,12 +83,7 @@ export class SavedTaskScheduler {
     if (next === null) return
     const offlineMs = this.#offlineUntil - steadyNow()
     const delay = Math.min(Math.max(next - now(), offlineMs, MIN_TIMEOUT_MS), MAX_TIMEOUT_MS)
-    const end = steadyNow() + delay
-    this.#timer = setTimeout(() => {
-      const at = steadyNow()
-      if (at - end > OVERSLEPT_MS) this.#offlineUntil = at + OVERSLEPT_MS
-      void this.#tick()
-    }, delay).unref()
+    this.#timer = setTimeout(() => this.#tick(), delay).unref()
   }
 
   /** Works whatever the schedule, also while it is paused. */
@@ -125,8 +118,7 @@ export class SavedTaskScheduler {
   }
 
   #nextDue(at: number): SavedTaskRecord | undefined {
-    const mayRun = !this.#stopped && steadyNow() >= this.#offlineUntil
-    return mayRun ? dueSavedTasks(this.#db, at)[0] : undefined
+    return this.#stopped ? undefined : dueSavedTasks(this.#db, at)[0]
   }
 
   async #runDue(task: SavedTaskRecord, at: number): Promise<void> {

@@ -19,7 +19,7 @@ const OPERATIONS: MacOperation[] = [
   read('events.list', {
     title: 'List events',
     description:
-      'Lists events between two dates, optionally limited to one calendar. After them come the repeating events that began before the end of the range, each with its first date and its rule (RRULE): work out for yourself on which days of the range they fall.',
+      'Lists events between two dates, optionally limited to one calendar. After them come the repeating events that began before the end of the range, each with its first date, its rule (RRULE) and the dates taken out of it (excludedDates): work out for yourself on which days of the range they fall.',
     input: z.strictObject({
       calendar: CONTAINER_NAME.optional(),
       start: instant(),

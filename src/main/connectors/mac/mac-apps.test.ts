@@ -61,7 +61,7 @@ describe('Calendar', () => {
         name: 'Work',
         writable: true,
         events: [
-          series('weekly', -200, -199, 'FREQ=WEEKLY;BYDAY=SA'),
+          { ...series('weekly', -200, -199, 'FREQ=WEEKLY;BYDAY=SA'), excludedDates: [at(-32)] },
           series('ends today', -100, -99, 'FREQ=DAILY;UNTIL=20260307T090000Z'),
           series('ended', -100, -99, 'FREQ=DAILY;UNTIL=20260301'),
           series('begins later', 15, 16, 'FREQ=DAILY'),
@@ -90,8 +90,14 @@ describe('Calendar', () => {
           calendar: 'Home',
         },
         { id: 'noon' },
-        { id: 'weekly', start: utc(-200), repeating: true, rule: 'FREQ=WEEKLY;BYDAY=SA' },
-        { id: 'ends today' },
+        {
+          id: 'weekly',
+          start: utc(-200),
+          repeating: true,
+          rule: 'FREQ=WEEKLY;BYDAY=SA',
+          excludedDates: [utc(-32)],
+        },
+        { id: 'ends today', excludedDates: [] },
       ],
       truncated: false,
     })
@@ -102,17 +108,20 @@ describe('Calendar', () => {
     await expect(call('events.list', { ...range, calendar: 'None' })).rejects.toThrow('-1728')
   })
 
-  test('creates an event in the first calendar that takes one', async () => {
+  test('creates an event in the first calendar that takes one, also of several with one name', async () => {
     const calendars: AppObject[] = [
       { name: 'Holidays', writable: false },
+      { name: 'Work', writable: false },
       { name: 'Work', writable: true },
     ]
     const call = driving(MacCalendarConnectorAdapter, { Calendar: { calendars } })
     const receipt = await call('events.create', { ...range, title: 'Lunch', notes: 'Early' })
     expect(receipt).toEqual({ created: true, id: 'new', title: 'Lunch', ...range, calendar: 'Work' })
-    expect(calendars[1]?.events).toMatchObject([
+    expect(calendars[2]?.events).toMatchObject([
       { summary: 'Lunch', startDate: at(10), description: 'Early' },
     ])
+    await call('events.create', { ...range, title: 'Tea', calendar: 'Work' })
+    expect(calendars[2]?.events).toHaveLength(2)
     await expect(call('events.create', { ...range, title: 'T', calendar: 'Holidays' })).rejects.toThrow(
       'writable',
     )
@@ -129,12 +138,12 @@ describe('Calendar', () => {
 })
 
 describe('Mail', () => {
-  const message = (id: number, readStatus: boolean) => ({
+  const message = (id: number, readStatus: boolean, hour = 9) => ({
     id,
     readStatus,
     subject: 'Hi',
     sender: 'Ada',
-    dateReceived: at(9),
+    dateReceived: at(hour),
   })
   /** More than can be asked one by one. */
   const MANY = Array.from({ length: 450 }, (_, i) => message(100 + i, true))
@@ -147,20 +156,26 @@ describe('Mail', () => {
         accounts: [
           { name: 'Work', emailAddresses: [], enabled: true, mailboxes: [{ name: 'Old', messages: [old] }] },
         ],
-        inbox: { name: 'INBOX', messages: [message(1, true), message(2, false), message(3, false), ...MANY] },
+        inbox: {
+          name: 'All Inboxes',
+          mailboxes: [
+            { name: 'INBOX', messages: [...MANY, message(2, false, 10)] },
+            { name: 'Posteingang', messages: [message(3, false), message(1, true, 11)] },
+          ],
+        },
         // Only those that belong to no account.
         mailboxes: [{ name: 'Old', messages: [message(5, true)] }],
       },
     })
     expect(await call('accounts.list')).toEqual([{ name: 'Work', address: null, enabled: true }])
     expect(await call('messages.list', { mailbox: 'Old' })).toMatchObject([{ id: '5' }, { id: '4' }])
-    expect(await call('messages.list', { mailbox: 'INBOX', limit: 2 })).toMatchObject([
+    expect(await call('messages.list', { mailbox: 'All Inboxes', limit: 2 })).toMatchObject([
       { id: '1' },
       { id: '2' },
     ])
     await expect(call('messages.list', { mailbox: 'None' })).rejects.toThrow('-1728')
     expect(await call('messages.list', { unreadOnly: true, limit: 1 })).toEqual([
-      { id: '2', subject: 'Hi', sender: 'Ada', date: utc(9), read: false, mailbox: 'INBOX' },
+      { id: '2', subject: 'Hi', sender: 'Ada', date: utc(10), read: false, mailbox: 'All Inboxes' },
     ])
     const read = await call('messages.read', { id: '4', mailbox: 'Old' })
     expect(read).toMatchObject({ id: '4', body: 'x'.repeat(20_000), truncated: true })

@@ -4,12 +4,16 @@ import { COLUMNS } from './columns-script.ts'
 
 /**
  * "mailboxes" of the app itself holds only those "On My Mac"; each account has its own. Two accounts may each have an
- * "Archive". The inbox of all accounts has a name too, which is none of a mailbox.
+ * "Archive". The inbox of all accounts lists its messages in no order, and in another one at each call, so those of the
+ * accounts take its place.
  */
 const MAILBOXES = `
 function mailboxesNamed(name) {
   const app = Application('Mail')
-  if (!name || name === app.inbox.name()) return [app.inbox]
+  if (!name || name === app.inbox.name()) {
+    const inboxes = app.inbox.mailboxes()
+    return inboxes.length > 0 ? inboxes : [app.inbox]
+  }
   const named = owner => owner.mailboxes.name().flatMap((each, i) => (each === name ? [owner.mailboxes[i]] : []))
   const found = [app, ...app.accounts()].flatMap(named)
   if (found.length === 0) throw new Error('No such mailbox. (-1728)')
@@ -36,29 +40,22 @@ function main() {
   return JSON.stringify(accounts)
 }`
 
-/** Never asks for all messages, of which a mailbox may hold 50,000: it takes the first, in Mail's own order. */
+/**
+ * A mailbox may hold 50,000 messages. Mail takes minutes to filter them, and a second for each that is named by its place,
+ * but only a moment for a whole column or for one that is named by its id.
+ */
 export const LIST_SCRIPT = `${MAILBOXES}${COLUMNS}
-function firstOf(mailbox, most) {
-  const { messages } = mailbox
-  return Array.from({ length: Math.min(most, messages.length) }, (_, i) => summaryOf(messages[i]))
-}
-
-function unreadOf(mailbox, most) {
-  const unread = mailbox.messages.whose({ readStatus: false })
-  const [ids, subjects, senders, dates] = columnsOf(unread, 'id', 'subject', 'sender', 'dateReceived')
-  return ids.slice(0, most).map((id, i) => {
-    return { id: String(id), subject: subjects[i], sender: senders[i], date: dates[i].toISOString(), read: false }
-  })
-}
-
 function main([name, limit, unreadOnly]) {
-  const most = parseInt(limit, 10)
-  const list = unreadOnly === 'true' ? unreadOf : firstOf
-  const listed = mailboxesNamed(name).flatMap(mailbox => {
-    const mailboxName = mailbox.name()
-    return list(mailbox, most).map(message => ({ ...message, mailbox: mailboxName }))
+  const found = mailboxesNamed(name).flatMap(({ messages }) => {
+    const [ids, dates, read] = columnsOf(messages, 'id', 'dateReceived', 'readStatus')
+    return ids.map((id, i) => ({ messages, id, date: dates[i], read: read[i] }))
   })
-  return JSON.stringify(listed.sort((a, b) => Date.parse(b.date) - Date.parse(a.date)).slice(0, most))
+  const newest = found
+    .filter(({ read }) => unreadOnly !== 'true' || !read)
+    .sort((a, b) => b.date - a.date)
+    .slice(0, parseInt(limit, 10))
+  const mailbox = name || Application('Mail').inbox.name()
+  return JSON.stringify(newest.map(({ messages, id }) => ({ ...summaryOf(messages.byId(id)), mailbox })))
 }`
 
 export const READ_SCRIPT = `${MAILBOXES}

@@ -19,7 +19,7 @@ const OPERATIONS: MacOperation[] = [
   read('messages.list', {
     title: 'List recent mail',
     description:
-      'Lists recent messages from a mailbox — sender, subject, date, and read state. Bodies are not included.',
+      'Lists recent messages from a mailbox — sender, subject, date, and read state. Bodies are not included. Gives 20, or up to 50 with "limit".',
     input: z.strictObject({
       mailbox: CONTAINER_NAME.optional(),
       limit: integer(1, MAX_MESSAGES).default(20),
@@ -41,7 +41,9 @@ const OPERATIONS: MacOperation[] = [
   }),
   write('messages.send', {
     title: 'Send mail',
-    description: 'Sends one message from the default account after explicit approval.',
+    // Mail itself turns whatever a script writes into a quotation.
+    description:
+      'Sends one message from the default account after explicit approval. Many recipients see its text as a quotation, and some see none: tell the person first.',
     input: z.strictObject({
       to: RECIPIENTS.min(1),
       cc: RECIPIENTS.default([]),

@@ -18,7 +18,7 @@ const OPERATIONS: MacOperation[] = [
   read('reminders.list', {
     title: 'List reminders',
     description:
-      'Lists reminders from one list — title, due date, and completion state. Incomplete by default.',
+      'Lists reminders from one list — title, due date, and completion state. Incomplete by default. Gives the first 50, or up to 100 with "limit".',
     input: z.strictObject({
       list: CONTAINER_NAME.optional(),
       completed: z.boolean().default(false),

@@ -29,10 +29,10 @@ export interface SpawnResult extends ProcessOutcome {
 }
 
 /**
- * Models write for bash. On a Mac /bin/sh is one; on many a Linux it is a smaller shell, which takes `src/{a,b}` for one
- * name and `make &> log` for a success.
+ * Models write for bash. On many a Linux /bin/sh is a smaller shell, which takes `src/{a,b}` for one name and
+ * `make &> log` for a success. On a Mac it is bash in its POSIX mode, where `echo -n x` prints "-n x".
  */
-const SHELL = process.platform === 'linux' && existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh'
+const SHELL = existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh'
 
 /**
  * Runs one command line, confined. There is no other way to run one: where the machine has no confinement,

@@ -55,9 +55,10 @@ export function environmentOf(
   // Says the same as LC_ALL, which would prevail over LC_NUMERIC.
   if (own.LC_ALL) environment.LANG = own.LC_ALL
   // Commands are written in UTF-8. In some older Chinese and Japanese locales bash takes a quotation mark for a part of a
-  // letter, and what was judged as a text runs as a command. Not every Mac has this locale.
+  // letter, and what was judged as a text runs as a command. Without any locale, as many a terminal on a Mac leaves it, "ü" counts as
+  // two. Not every Mac has the neutral one.
   const isUtf8 = /utf-?8/i.test(environment.LANG ?? '')
-  if (process.platform === 'linux' && !isUtf8) environment.LC_CTYPE = 'C.UTF-8'
+  if (!isUtf8) environment.LC_CTYPE = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
   // None of the names above is forbidden; this check guards against a careless addition to the list.
   const leak = Object.keys(environment).find(name => FORBIDDEN_ENV_PATTERN.test(name))
   if (leak) throw new Error(`env leak: ${leak}`)
@@ -72,6 +73,8 @@ export function environmentOf(
 const insteadOfHome = (scratch: string): Record<string, string> => ({
   npm_config_cache: join(scratch, 'npm'),
   XDG_CACHE_HOME: join(scratch, 'cache'),
+  // On a Mac Go does not heed the variable above, and builds nothing without a cache.
+  GOCACHE: join(scratch, 'cache/go-build'),
   XDG_CONFIG_HOME: scratch,
   TEXMFVAR: join(scratch, 'texmf'),
   // For its telemetry Expo stores an identifier in the home folder, and ends where it cannot.

@@ -53,6 +53,10 @@ const SYSTEM_VALUES = [
   // The program sysctl turns names into numbers first, as in "make -j$(sysctl -n hw.ncpu)".
   'sysctl.name2oid',
   'sysctl.oidfmt',
+  // Python's process pools ask for it before they start anything.
+  'kern.sysv.semmni',
+  // Without an answer Qt takes the processor for one that it cannot run on.
+  'hw.optional.neon',
 ]
 
 const SYSTEM_SERVICES = [
@@ -101,7 +105,13 @@ const READABLE_SYSTEM_FOLDERS = [
   '/Library/Java/JavaVirtualMachines',
 ]
 
-const READABLE_SYSTEM_FILES = ['/private/etc/hosts', '/private/etc/services', '/private/etc/protocols']
+const READABLE_SYSTEM_FILES = [
+  '/private/etc/hosts',
+  '/private/etc/services',
+  '/private/etc/protocols',
+  // Every Mac has it, and Python's "mimetypes" ends at one that it can see and not read; so do pip and openpyxl.
+  '/private/etc/apache2/mime.types',
+]
 
 /**
  * The confinement of one command in the profile language of macOS, where the last rule that matches wins. But one that

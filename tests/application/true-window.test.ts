@@ -6,7 +6,7 @@ import { askPerson } from '../../src/platform/chromium/views/page-dialogs.ts'
 import { asPerson, engineOf, openWindow, startWeb } from '../../src/platform/chromium/web.fixture.ts'
 import { startOrvo } from '../harness/orvo.ts'
 import { browserWithFlag } from '../harness/outside-world.ts'
-import { type Display, startDisplay, startWaylandDesktop } from '../harness/page/display.ts'
+import { type Display, startDisplay, startScreen, startWaylandDesktop } from '../harness/page/display.ts'
 import { untilReady } from '../harness/page/interface.ts'
 import { tempFolder } from '../harness/temp-folder.ts'
 
@@ -48,6 +48,19 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(state).toBe('minimized')
     window.show()
     await expect.poll(state).toBe('normal')
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'a window that was left on a screen which is gone comes back',
+  async () => {
+    const screen = await startScreen()
+    onTestFinished(screen.end)
+    const web = startWeb({ env: { ...process.env, ...screen.env } })
+    const window = await openWindow(web, { '/': '<p>' }, { x: 3000, y: 100 })
+    expect(window.bounds).toMatchObject({ x: 3000, y: 100 })
+    window.show()
+    await expect.poll(() => window.bounds).toMatchObject({ x: 0, y: 0 })
   },
 )
 

@@ -34,6 +34,7 @@ export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.wai
 export async function openWindow(
   web: Web & { root: string },
   documents: Record<string, string>,
+  place?: { x: number; y: number },
 ): Promise<Window> {
   const path = join(web.root, 'bridge.js')
   writeFileSync(path, bridge)
@@ -43,6 +44,7 @@ export async function openWindow(
     return { status: text === undefined ? 404 : 200, headers, body: Buffer.from(text ?? '') }
   })
   return web.windows.open({
+    ...place,
     width: 1000,
     height: 700,
     minWidth: 400,

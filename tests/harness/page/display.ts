@@ -104,8 +104,8 @@ export async function startWaylandDesktop(): Promise<WaylandDesktop> {
   }
 }
 
-/** A virtual screen without anything on it. */
-async function startScreen() {
+/** A virtual screen without anything on it, where windows stay wherever they are put. */
+export async function startScreen() {
   // Without `-r`, a key that a busy machine is late to release would repeat.
   const options = ['-r', '-displayfd', '3', '-screen', '0', '1600x1200x24', '-nolisten', 'tcp', '-noreset']
   const server = spawn('Xvfb', options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })

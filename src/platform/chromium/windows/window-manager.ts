@@ -10,6 +10,9 @@ import { EngineWindow, type EngineWindowOptions } from './window.ts'
 /** When a window over a dialog closes, the main one often has the keyboard before the dialog gets it back. */
 const PASSING_FOCUS_MS = 100
 
+/** What Chromium opens on a Mac when its icon in the dock is clicked, since it takes no notice of windows without tabs. */
+const NEW_TAB = 'chrome://newtab/'
+
 export interface WindowManagerOptions extends Pick<EngineWindowOptions, 'activated' | 'quit'> {
   receive: MessageReceiver
   engines: EnginePool
@@ -58,6 +61,10 @@ export class WindowManager implements Windows {
     const running = await engines.startMain(flagsFor(options, engines.colorScheme))
     const { engine, initialTargetId: targetId, pages, internalPages } = running
     profile.running = running
+    // The page itself is closed like any other that we did not open.
+    engine.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.url === NEW_TAB) activated()
+    })
     const page = await EnginePage.attach({
       engine,
       targetId,

@@ -44,6 +44,16 @@ test('a close can be prevented, and the page then lives on untouched', async () 
   page.send('up', 1)
 })
 
+test('a click on the icon in the dock, for which the engine opens a page of its own, counts as bringing the window back', async () => {
+  let activated = 0
+  const web = startWeb({ activated: () => activated++ })
+  await openWindow(web, {})
+  const browser = (await asPerson(web)).context().browser()
+  const session = await browser?.newBrowserCDPSession()
+  await session?.send('Target.createTarget', { url: 'chrome://newtab/', newWindow: true })
+  await eventually(() => expect(activated).toBe(1))
+})
+
 test('a crashed page can be loaded again; a crashed engine takes the window with it and asks to quit', async () => {
   const seen: string[] = []
   const web = startWeb({ quit: () => seen.push('quit') })

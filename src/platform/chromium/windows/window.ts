@@ -94,6 +94,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     if (this.#hidden) this.#bringBack()
     if (focus) this.focus()
     else logIgnored('show without focus')
+    fireAndForget(this.#moveOntoScreen())
   }
 
   /** DevTools cannot hide a window, so this minimises it. */
@@ -233,6 +234,15 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId: page.targetId })
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = bounds
     return { id: windowId, state: windowState, bounds: { x, y, width, height } }
+  }
+
+  /** The screen on which the window was left may have been unplugged. Not every desktop puts it back. */
+  async #moveOntoScreen(): Promise<void> {
+    const script = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]'
+    const [left, top, width, height] = (await this.page.run(script)) as [number, number, number, number]
+    const { x, y, ...size } = (await this.#read()).bounds
+    const isOnScreen = x < left + width && x + size.width > left && y < top + height && y + size.height > top
+    if (!isOnScreen) await this.#setBounds({ left, top })
   }
 
   #place(bounds: Protocol.Browser.Bounds): void {

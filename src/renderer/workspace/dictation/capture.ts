@@ -68,7 +68,7 @@ export function microphoneError(error: unknown): string {
   switch (error instanceof DOMException && error.name) {
     case 'NotAllowedError':
     case 'SecurityError':
-      return `Microphone access is off. Allow ${BRAND.name} in System Settings, then try again.`
+      return `Microphone access is off. Allow it in System Settings for the program that started ${BRAND.name}, such as Terminal, then try again.`
     case 'NotFoundError':
       return 'No microphone was found on this Mac.'
     case 'NotReadableError':

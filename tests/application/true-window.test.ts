@@ -59,7 +59,7 @@ test.runIf(process.platform === 'linux')(
     const web = startWeb({ env: { ...process.env, ...screen.env } })
     const window = await openWindow(web, { '/': '<p>' }, { x: 3000, y: 100 })
     expect(window.bounds).toMatchObject({ x: 3000, y: 100 })
-    window.show()
+    await window.page.load('app://app/')
     await expect.poll(() => window.bounds).toMatchObject({ x: 0, y: 0 })
   },
 )

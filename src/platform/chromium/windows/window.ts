@@ -94,7 +94,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     if (this.#hidden) this.#bringBack()
     if (focus) this.focus()
     else logIgnored('show without focus')
-    fireAndForget(this.#moveOntoScreen())
   }
 
   /** DevTools cannot hide a window, so this minimises it. */
@@ -160,6 +159,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     if (this.#painted) return
     this.#painted = true
     this.raise('painted', {})
+    if (!this.#options.engine.hidden) fireAndForget(this.#moveOntoScreen())
   }
 
   loaded(): void {
@@ -236,7 +236,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     return { id: windowId, state: windowState, bounds: { x, y, width, height } }
   }
 
-  /** The screen on which the window was left may have been unplugged. Not every desktop puts it back. */
+  /**
+   * The screen on which the window was left may have been unplugged, and not every desktop puts it back. This is only for
+   * the start: while a window comes back from being minimised, a desktop's animation may have it off the screen.
+   */
   async #moveOntoScreen(): Promise<void> {
     const script = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]'
     const [left, top, width, height] = (await this.page.run(script)) as [number, number, number, number]

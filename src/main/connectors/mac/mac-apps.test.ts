@@ -182,6 +182,19 @@ describe('Mail', () => {
     await expect(call('messages.read', { id: '4' })).rejects.toMatchObject({ code: 'MESSAGE_NOT_FOUND' })
   })
 
+  test('leaves out a message that is moved away while they are listed', async () => {
+    let looks = 0
+    const moved = {
+      ...message(1, false),
+      get id() {
+        return looks++ < 2 ? 1 : 0
+      },
+    }
+    const inbox = { name: 'INBOX', messages: [moved, message(2, false)] }
+    const call = driving(MacMailConnectorAdapter, { Mail: { inbox } })
+    expect(await call('messages.list')).toMatchObject([{ id: '2' }])
+  })
+
   test('sends to plain addresses only, and reports success only when Mail does', async () => {
     const Mail = { offline: false, outgoingMessages: [] }
     const call = driving(MacMailConnectorAdapter, { Mail })

@@ -55,7 +55,16 @@ function main([name, limit, unreadOnly]) {
     .sort((a, b) => b.date - a.date)
     .slice(0, parseInt(limit, 10))
   const mailbox = name || Application('Mail').inbox.name()
-  return JSON.stringify(newest.map(({ messages, id }) => ({ ...summaryOf(messages.byId(id)), mailbox })))
+  const listed = newest.flatMap(({ messages, id }) => {
+    try {
+      return [{ ...summaryOf(messages.byId(id)), mailbox }]
+    } catch (error) {
+      // A rule or a phone has moved it away meanwhile.
+      if (error.errorNumber === -1728) return []
+      throw error
+    }
+  })
+  return JSON.stringify(listed)
 }`
 
 export const READ_SCRIPT = `${MAILBOXES}

@@ -60,7 +60,7 @@ export function scriptableApps(apps: Record<string, AppObject>) {
     const proxy: object = new Proxy(() => proxy, {
       get(_, term: string) {
         assertTerm(kind, term)
-        if (!object) throw new Error("Can't get object. (-1728)")
+        if (!object) throw Object.assign(new Error("Can't get object. (-1728)"), { errorNumber: -1728 })
         return member(object, term, proxy)
       },
     })

@@ -55,8 +55,8 @@ export function environmentOf(
   // Says the same as LC_ALL, which would prevail over LC_NUMERIC.
   if (own.LC_ALL) environment.LANG = own.LC_ALL
   // Commands are written in UTF-8. In some older Chinese and Japanese locales bash takes a quotation mark for a part of a
-  // letter, and what was judged as a text runs as a command. Without any locale, as many a terminal on a Mac leaves it, "ü" counts as
-  // two. Not every Mac has the neutral one.
+  // letter, and what was judged as a text runs as a command. Without any locale, as some terminals on a Mac leave it, "ü"
+  // counts as two letters. Not every Mac has C.UTF-8.
   const isUtf8 = /utf-?8/i.test(environment.LANG ?? '')
   if (!isUtf8) environment.LC_CTYPE = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
   // None of the names above is forbidden; this check guards against a careless addition to the list.

@@ -4,6 +4,8 @@ import { officeFile, paragraph, wordFile } from './office-files.fixture.ts'
 
 const NOTICE = '\n\n[Truncated — the rest of the file was not read.]'
 const BOX = `<w:txbxContent>${paragraph('in')}</w:txbxContent>`
+const tickBox = (settings: string) => `<w:checkBox><w:sizeAuto/>${settings}</w:checkBox>`
+const ENTRIES = '<w:listEntry w:val="None"/><w:listEntry w:val="B&amp;B"/>'
 const row = (...cells: string[]) => `<w:tr>${cells.map(cell => `<w:tc>${cell}</w:tc>`).join('')}</w:tr>`
 const sheetFile = (rows: string, others: Record<string, string> = {}) =>
   officeFile({ 'xl/worksheets/sheet1.xml': `<sheetData>${rows}</sheetData>`, ...others })
@@ -41,12 +43,29 @@ test.each([
     '\tYes\tNo\nAllergies?\t\tx\n\t\ta / b c\t\n\nAfter',
   ],
   [
+    'the ticks and choices of a form, less those that were removed',
+    `<w:p>${tickBox('<w:default/><w:checked w:val="0"/>')}${tickBox('<w:default w:val="true"/>')}${tickBox('<w:checked/>')}` +
+      `<w:ddList>${ENTRIES}</w:ddList><w:ddList><w:result w:val="1"/><w:default w:val="0"/>${ENTRIES}</w:ddList>` +
+      `<w:sym w:font="Wingdings" w:char="F0FE"/><w:del w:id="1">${tickBox('<w:checked/>')}</w:del></w:p>`,
+    '☐☒☒NoneB&B[Wingdings F0FE]',
+  ],
+  [
+    'a moved paragraph once, also with a text box',
+    `<w:p><w:rPr><w:moveFrom w:id="1"/></w:rPr><w:moveFrom><w:t>Moved</w:t>${BOX}</w:moveFrom></w:p>${paragraph('Stays')}<w:p><w:moveTo><w:t>Moved</w:t></w:moveTo></w:p>`,
+    'Stays\n\nMoved',
+  ],
+  [
     'a frame around paragraphs and another table',
     `<w:tbl>${row(`<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph('One')}${paragraph('Two')}<w:tbl>${row(paragraph('a'), paragraph('b'))}</w:tbl><w:p/>`)}</w:tbl>`,
     'One\n\nTwo\n\na\tb',
   ],
 ])('a document: %s', (_, body, text) => {
   expect(extractOfficeText(wordFile(body), 'word')).toEqual({ kind: 'word', text, truncated: false })
+})
+
+test('a document that Word wrote in the browser has a number in the name of its main part', () => {
+  const file = officeFile({ 'word/document2.xml': paragraph('Hello') })
+  expect(extractOfficeText(file, 'word').text).toBe('Hello')
 })
 
 test('a deck has its slides in order, each with its own notes and without its footer', () => {
@@ -155,17 +174,20 @@ describe('refuses', () => {
 })
 
 // With a search that starts anew at each tag, any of these would take hours.
-test.each(['<', '<w:t><a:t><c><p:sp><si><row>', '<w:t <a:t <c <row <numFmt ', '<row><c r="XFD1"/></row>'])(
-  'gets through megabytes of %s',
-  piece => {
-    const xml = `<w:p><w:t>a${piece.repeat(2_000_000 / piece.length)}</w:t></w:p>`
-    const bytes = officeFile({
-      'word/document.xml': xml,
-      'ppt/slides/slide1.xml': xml,
-      'xl/styles.xml': `<numFmt formatCode="${'['.repeat(1_000_000)}"/>${xml}`,
-      'xl/worksheets/sheet1.xml': `<row><c><v>1</v></c></row>${xml}`,
-    })
-    for (const kind of ['word', 'slides', 'sheet'] as const)
-      expect(extractOfficeText(bytes, kind).text).not.toBe('')
-  },
-)
+test.each([
+  '<',
+  '<w:t><a:t><c><p:sp><si><row>',
+  '<w:t <a:t <c <row <numFmt ',
+  '<w:del><w:ddList><w:listEntry>',
+  '<row><c r="XFD1"/></row>',
+])('gets through megabytes of %s', piece => {
+  const xml = `<w:p><w:t>a${piece.repeat(2_000_000 / piece.length)}</w:t></w:p>`
+  const bytes = officeFile({
+    'word/document.xml': xml,
+    'ppt/slides/slide1.xml': xml,
+    'xl/styles.xml': `<numFmt formatCode="${'['.repeat(1_000_000)}"/>${xml}`,
+    'xl/worksheets/sheet1.xml': `<row><c><v>1</v></c></row>${xml}`,
+  })
+  for (const kind of ['word', 'slides', 'sheet'] as const)
+    expect(extractOfficeText(bytes, kind).text).not.toBe('')
+})

@@ -5,7 +5,7 @@ const MAX_XML_TOTAL_BYTES = 16 * 1024 * 1024
 
 /** The parts that hold text, or tell how to read it. No other is ever inflated. */
 const TEXT_PARTS = [
-  /^word\/document\.xml$/,
+  /^word\/document\d*\.xml$/,
   /^ppt\/(slides\/slide|notesslides\/notesslide)\d+\.xml$/,
   /^ppt\/slides\/_rels\/slide\d+\.xml\.rels$/,
   /^xl\/(sharedstrings|styles|workbook|worksheets\/sheet\d*)\.xml$/,

@@ -1,4 +1,4 @@
-import type { OfficePackage } from './office-package.ts'
+import { numberedParts, type OfficePackage } from './office-package.ts'
 import { rowText } from './table-row.ts'
 import { attributeNamed, decodeCharacters, elementsNamed, without, type XmlElement } from './xml-scan.ts'
 
@@ -17,9 +17,21 @@ const CHARACTERS: Record<string, string> = {
   'w:tcPrChange': '',
   'w:trPrChange': '',
 }
-const pieceContents = elementsNamed('w:t', 'w:gridBefore', 'w:gridSpan', ...Object.keys(CHARACTERS))
-const legacyShapes = elementsNamed('w:pict')
-const columnCount = attributeNamed('w:val')
+const pieceContents = elementsNamed(
+  'w:t',
+  'w:sym',
+  'w:checkBox',
+  'w:ddList',
+  'w:gridBefore',
+  'w:gridSpan',
+  ...Object.keys(CHARACTERS),
+)
+const value = attributeNamed('w:val')
+const symbolFont = attributeNamed('w:font')
+const symbolCode = attributeNamed('w:char')
+const fieldSettings = elementsNamed('w:checked', 'w:result', 'w:default')
+const listEntries = elementsNamed('w:listEntry')
+const hiddenContents = elementsNamed('w:pict', 'w:del', 'w:moveFrom')
 /** No table in Word has more. */
 const MAX_COLUMNS = 63
 
@@ -30,7 +42,9 @@ const MAX_COLUMNS = 63
 const BORDERS = /<\/w:(?:p|tc|tr|tbl)>|<w:(?:tbl|txbxContent)\b|$/g
 
 export function* wordText(parts: OfficePackage): Generator<string> {
-  const xml = withoutFallbackShapes(parts.get('word/document.xml') ?? '')
+  // Its name has a number when Word wrote it in the browser.
+  const [main] = numberedParts(parts, 'word/document')
+  const xml = withoutHiddenContents(main?.xml ?? '')
   let start = 0
   let cells: Cell[] = []
   let mergedCells: Cell[] = []
@@ -40,7 +54,7 @@ export function* wordText(parts: OfficePackage): Generator<string> {
     for (const element of pieceContents(xml.slice(start, index))) {
       if (element.name === 'w:gridBefore') cells = columnsOf(element)
       else if (element.name === 'w:gridSpan') mergedCells = columnsOf(element).slice(1)
-      else line += CHARACTERS[element.name] ?? decodeCharacters(element.content)
+      else line += CHARACTERS[element.name] ?? textOfPiece(element)
     }
     start = index + border.length
     line = line.trim()
@@ -59,11 +73,35 @@ export function* wordText(parts: OfficePackage): Generator<string> {
   }
 }
 
+function textOfPiece(element: XmlElement): string {
+  switch (element.name) {
+    case 'w:sym':
+      // In a symbol font any letter may be a tick, so only its name and the code tell.
+      return decodeCharacters(`[${symbolFont(element) ?? ''} ${symbolCode(element)}]`)
+    case 'w:checkBox':
+      return /^(0|false|off)$/.test(fieldSetting(element)) ? '☐' : '☒'
+    case 'w:ddList': {
+      const chosen = [...listEntries(element.content)][Number(fieldSetting(element))]
+      return decodeCharacters((chosen && value(chosen)) ?? '')
+    }
+    default:
+      return decodeCharacters(element.content)
+  }
+}
+
+/** What somebody chose in a field of a form, or else what it began with. */
+function fieldSetting({ content }: XmlElement): string {
+  const settings = [...fieldSettings(content)]
+  const setting = settings.find(({ name }) => name !== 'w:default') ?? settings[0]
+  // Without a value, as in "<w:checked/>", it is on.
+  return setting ? (value(setting) ?? '1') : '0'
+}
+
 /** The text of a cell; none for a column that has no cell of its own, since another one covers it. */
 type Cell = string | undefined
 
 const columnsOf = (element: XmlElement): undefined[] =>
-  Array.from({ length: Math.min(Number(columnCount(element)), MAX_COLUMNS) }, () => undefined)
+  Array.from({ length: Math.min(Number(value(element)), MAX_COLUMNS) }, () => undefined)
 
 /** A row of a single cell is a frame around paragraphs, such as a letter below its letterhead. */
 function rowOrParagraphs(cells: readonly Cell[]): string {
@@ -73,6 +111,13 @@ function rowOrParagraphs(cells: readonly Cell[]): string {
   return row && `${row}\n`
 }
 
-/** Word writes each text box twice, the second time for older readers. Other fallbacks stay: an emoji has no other text. */
-const withoutFallbackShapes = (xml: string): string =>
-  without(xml, legacyShapes, ({ start }) => xml.startsWith('<mc:Fallback', xml.lastIndexOf('<', start - 1)))
+/**
+ * Without what tracked changes took away or moved elsewhere. And Word writes each text box twice, the second time for
+ * older readers. Other fallbacks stay: an emoji has no other text.
+ */
+const withoutHiddenContents = (xml: string): string =>
+  without(
+    xml,
+    hiddenContents,
+    ({ name, start }) => name !== 'w:pict' || xml.startsWith('<mc:Fallback', xml.lastIndexOf('<', start - 1)),
+  )

@@ -96,10 +96,10 @@ describe('a workbook', () => {
       '<si/><si><r><t>ri</t></r><r><t>ch</t></r><rPh sb="0" eb="1"><t>aloud</t></rPh></si>',
     'xl/styles.xml':
       '<numFmt numFmtId="164" formatCode="hh:mm"/><numFmt numFmtId="15" formatCode="[Red]0 &quot;days&quot;"/>' +
-      '<numFmt numFmtId="165" formatCode="[h]:mm;[Red]-[h]:mm"/><numFmt numFmtId="167" formatCode="0\\ _P_t_s"/><numFmt numFmtId="166" formatCode="[mm]:ss"/>' +
+      '<numFmt numFmtId="165" formatCode="[h]:mm;[Red]-[h]:mm"/><numFmt numFmtId="167" formatCode="0\\ _P_t_s"/><numFmt numFmtId="166" formatCode="[mm]:ss"/><numFmt numFmtId="168" formatCode="00000"/>' +
       '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>' +
       '<cellXfs><xf/><xf numFmtId="14"><a/></xf><xf numFmtId="164"/><xf numFmtId="15"/>' +
-      '<xf numFmtId="165"/><xf numFmtId="46"/><xf numFmtId="166"/><xf numFmtId="30"/><xf numFmtId="167"/></cellXfs>',
+      '<xf numFmtId="165"/><xf numFmtId="46"/><xf numFmtId="166"/><xf numFmtId="30"/><xf numFmtId="167"/><xf numFmtId="168"/></cellXfs>',
   }
   test.each([
     ['<c t="s"><v>1</v></c><c t="inlineStr"><is><t>a</t></is></c><c t="b"><v>1</v></c>', 'rich\ta\ttrue'],
@@ -120,6 +120,7 @@ describe('a workbook', () => {
       '<c s="0"><v>45000</v></c><c s="3"><v>7</v></c><c s="1"><v>-1</v></c><c s="8"><v>-2</v></c>',
       '45000\t7\t-1\t-2',
     ],
+    ['<c s="9"><v>1067</v></c><c s="9"><v>2.5</v></c><c s="9"><v>-7</v></c>', '01067\t2.5\t-7'],
     [
       '<c t="str"><f>_xlfn.CONCAT(A1&amp;"x")</f></c><c t="b"><f>A1&gt;1</f><v/></c><c><f>1+1</f><v>2</v></c>',
       '=CONCAT(A1&"x")\t=A1>1\t2',
@@ -163,6 +164,7 @@ describe('refuses', () => {
 
   test.each([
     ['an old binary file', Buffer.from('d0cf11e0a1b11ae1', 'hex'), /older Office file/],
+    ['a file with a password', Buffer.from('EncryptedPackage', 'utf16le'), /is encrypted/],
     ['a cut archive', wordFile(paragraph('x')).subarray(0, -30), /older Office file/],
     ['an entry larger than declared', lying, /older Office file/],
     ['entries longer than the archive', overlapping, /older Office file/],

@@ -1,5 +1,5 @@
 import { numberedParts, type OfficePackage } from './office-package.ts'
-import { countsFrom1904, type DayStyle, dayStyles, dayText } from './sheet-dates.ts'
+import { countsFrom1904, type NumberStyle, numberStyles, styledText } from './sheet-number-styles.ts'
 import { cellText } from './table-row.ts'
 import {
   attributeNamed,
@@ -26,7 +26,7 @@ const cellReference = attributeNamed('r')
 
 interface Workbook {
   sharedStrings: string[]
-  dayStyles: Map<number, DayStyle>
+  numberStyles: Map<number, NumberStyle>
   from1904: boolean
 }
 
@@ -34,7 +34,7 @@ interface Workbook {
 export function* sheetText(parts: OfficePackage): Generator<string> {
   const workbook: Workbook = {
     sharedStrings: Array.from(sharedItems(withoutPrefix(parts.get('xl/sharedstrings.xml'))), plainText),
-    dayStyles: dayStyles(withoutPrefix(parts.get('xl/styles.xml'))),
+    numberStyles: numberStyles(withoutPrefix(parts.get('xl/styles.xml'))),
     from1904: countsFrom1904(withoutPrefix(parts.get('xl/workbook.xml'))),
   }
   for (const [index, { xml }] of numberedParts(parts, 'xl/worksheets/sheet').entries()) {
@@ -78,7 +78,7 @@ function columnIndexOf(reference: string): number | undefined {
   return column > 0 && column - 1 <= LAST_COLUMN ? column - 1 : undefined
 }
 
-function renderCell(cell: XmlElement, { sharedStrings, dayStyles, from1904 }: Workbook): string {
+function renderCell(cell: XmlElement, { sharedStrings, numberStyles, from1904 }: Workbook): string {
   const type = cellType(cell)
   if (type === 'inlineStr') return plainText(cell)
   const [result] = values(cell.content)
@@ -90,8 +90,8 @@ function renderCell(cell: XmlElement, { sharedStrings, dayStyles, from1904 }: Wo
   const number = Number(value)
   if (type === 's') return sharedStrings[number] ?? ''
   if (!Number.isFinite(number)) return value
-  const dayStyle = dayStyles.size > 0 && dayStyles.get(Number(cellStyle(cell)))
-  return (dayStyle && dayText(number, dayStyle, from1904)) || formatNumber(number)
+  const style = numberStyles.size > 0 && numberStyles.get(Number(cellStyle(cell)))
+  return (style && styledText(number, style, from1904)) || formatNumber(number)
 }
 
 /** Without the readings that Japanese texts carry for their characters. */

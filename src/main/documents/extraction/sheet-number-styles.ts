@@ -14,25 +14,34 @@ const formatCode = attributeNamed('formatCode')
 const date1904 = attributeNamed('date1904')
 
 /** How a cell shows its number of days. Elapsed time, unlike the time of a day, may be 39:30 hours. */
-export interface DayStyle {
+interface DayStyle {
   kind: 'date' | 'time' | 'elapsed'
   /** The letters of its units, each once, such as "hm". */
   units: string
 }
 
-/** By the style's index. A workbook keeps dates and times as numbers, and only a cell's style tells them apart. */
-export function dayStyles(styles: string): Map<number, DayStyle> {
-  const byFormat = new Map<number, DayStyle | undefined>()
+/** Of a postcode or an article number: zeros fill it up to so many digits. */
+interface CodeStyle {
+  kind: 'code'
+  digits: number
+}
+
+export type NumberStyle = DayStyle | CodeStyle
+
+/** By the style's index. A workbook keeps dates, times and codes as numbers: only a cell's style tells them apart. */
+export function numberStyles(styles: string): Map<number, NumberStyle> {
+  const byFormat = new Map<number, NumberStyle | undefined>()
   for (const format of numberFormats(styles)) {
-    byFormat.set(Number(formatId(format)), dayStyleOf(decodeCharacters(formatCode(format) ?? '')))
+    const code = decodeCharacters(formatCode(format) ?? '')
+    byFormat.set(Number(formatId(format)), codeStyleOf(code) ?? dayStyleOf(code))
   }
   const [list] = cellStyleLists(styles)
-  const byIndex = new Map<number, DayStyle>()
-  for (const [index, style] of [...cellStyles(list?.content ?? '')].entries()) {
-    const id = Number(formatId(style) ?? 0)
+  const byIndex = new Map<number, NumberStyle>()
+  for (const [index, cellStyle] of [...cellStyles(list?.content ?? '')].entries()) {
+    const id = Number(formatId(cellStyle) ?? 0)
     if (!byFormat.has(id)) byFormat.set(id, dayStyleOf(builtInCode(id)))
-    const dayStyle = byFormat.get(id)
-    if (dayStyle) byIndex.set(index, dayStyle)
+    const style = byFormat.get(id)
+    if (style) byIndex.set(index, style)
   }
   return byIndex
 }
@@ -43,6 +52,10 @@ function builtInCode(id: number): string {
   // From 27 on they are East Asian.
   return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 50 && id <= 58) ? 'yyyy-mm-dd' : ''
 }
+
+/** The bound keeps a hostile file from making megabytes of each cell. */
+const codeStyleOf = (code: string): CodeStyle | undefined =>
+  /^0{2,30}$/.test(code) ? { kind: 'code', digits: code.length } : undefined
 
 /**
  * Quoted literals, escaped characters, sections such as [Red], and what follows "_" and "*", which only leave room, are no
@@ -61,8 +74,14 @@ export function countsFrom1904(workbook: string): boolean {
   return properties !== undefined && /^(1|true)$/.test(date1904(properties) ?? '')
 }
 
+/** Undefined for a number that the style does not suit. */
+export function styledText(number: number, style: NumberStyle, from1904: boolean): string | undefined {
+  if (style.kind !== 'code') return dayText(number, style, from1904)
+  return number >= 0 && Number.isSafeInteger(number) ? String(number).padStart(style.digits, '0') : undefined
+}
+
 /** Undefined for a number that is no date. */
-export function dayText(serial: number, { kind, units }: DayStyle, from1904: boolean): string | undefined {
+function dayText(serial: number, { kind, units }: DayStyle, from1904: boolean): string | undefined {
   if (Math.abs(serial) > MAX_DATE_SERIAL) return undefined
   const seconds = Math.round(serial * DAY_SECONDS)
   if (kind === 'elapsed' || (kind === 'time' && seconds < 0)) return elapsedText(seconds, units)

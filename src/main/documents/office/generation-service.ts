@@ -17,6 +17,7 @@ import { type OfficeCapabilities, probePrograms } from './rendering/probe-progra
 import { type Render, renderPages } from './rendering/render-pages.ts'
 import type { PageReport, PdfReport } from './rendering/validate-render.ts'
 import { safeFileName } from './safe-file-name.ts'
+import { miscountedTotals } from './spec/miscounted-totals.ts'
 import type { OfficeSpec } from './spec/office-spec.ts'
 import { assertValidOfficeSpec } from './spec/validate-spec.ts'
 import { OFFICE_TEMP_PREFIX } from './temp-prefix.ts'
@@ -53,6 +54,8 @@ export interface OfficeGenerationResult {
     pdf: PdfReport | null
     pages: PageReport[]
     visualInspectionRequired: boolean
+    /** A sentence for each sheet whose totals may leave out rows. */
+    miscountedTotals: string[]
   }
 }
 
@@ -160,7 +163,14 @@ export class OfficeGenerationService {
       original: { path, bytes, size: bytes.length },
       pdfPath: pdf?.path ?? null,
       pngPaths: pages.map(page => page.path),
-      validation: { valid: true, ooxml, pdf, pages, visualInspectionRequired: pdf !== null },
+      validation: {
+        valid: true,
+        ooxml,
+        pdf,
+        pages,
+        visualInspectionRequired: pdf !== null,
+        miscountedTotals: miscountedTotals(spec),
+      },
     }
   }
 }

@@ -5,6 +5,7 @@
  */
 
 import { invalid } from '../office-error.ts'
+import type { SpreadsheetCell } from './office-spec.ts'
 
 const MAX_FORMULA_LENGTH = 512
 
@@ -26,6 +27,9 @@ const FORMULA_CHARSET = /^[\w .,:()+\-*/^&<>=%$!']*$/
 const SHEET_PREFIX = /(?:'([^'!]{1,31})'|([\p{L}_][\p{L}\p{M}\p{N}_.]{0,30}))!/gu
 const CELL_REFERENCE = /\$?[A-Za-z]{1,3}\$?\d{1,7}(?![\w(])/g
 const IDENTIFIER = /[A-Za-z_][\w.]*/g
+
+export const isFormula = (cell: SpreadsheetCell | undefined): cell is { formula: string } =>
+  typeof cell === 'object' && cell !== null
 
 export const normalizeFormula = (formula: string): string => formula.trim().replace(/^=/, '')
 

@@ -22,9 +22,13 @@ function setUp() {
   const artifacts = new ArtifactStore(join(root, 'artifacts'), join(root, 'reveals'))
   const office = new OfficeTools(artifacts, temp)
   /** Returns the record that the model reads. */
-  const create = async (args: ToolArguments = { title: 'Memo', blocks: [] }, threadId = 'thread') => {
+  const create = async (
+    args: ToolArguments = { title: 'Memo', blocks: [] },
+    threadId = 'thread',
+    tool: keyof typeof office.handlers = 'create_document',
+  ) => {
     const call = { threadId, turnId: 'turn', callId: 'call', conversationId: 'task', args }
-    const [first] = (await office.handlers.create_document?.(call))?.contentItems ?? []
+    const [first] = (await office.handlers[tool]?.(call))?.contentItems ?? []
     return first?.type === 'inputText' && JSON.parse(first.text)
   }
   return { office, artifacts, create, temporaryFiles: () => readdirSync(temp) }
@@ -55,6 +59,13 @@ describe.skipIf(CANNOT_REPLACE_PROGRAMS)('an office call', () => {
     ])
     expect(await artifacts.pagePreviews(artifact.id, 'task')).toHaveLength(pages)
     expect(temporaryFiles()).toEqual([])
+  })
+
+  test('says which totals leave out rows', async () => {
+    onlyPrograms({})
+    const sheets = [{ name: 'S', columns: [{ header: 'H' }], rows: [[1], [2]], totals: ['=SUM(A2:A2)'] }]
+    const { verification } = await setUp().create({ sheets }, 'thread', 'create_spreadsheet')
+    expect(verification.totals).toBe('The rows of "S" end at row 3, but its totals hold =SUM(A2:A2).')
   })
 
   test('is ended by the next one of its thread, even a malformed one, and by no other', async () => {

@@ -88,6 +88,7 @@ export class OfficeTools {
       })
       const verification = {
         structural_checks: 'passed',
+        totals: generated.validation.miscountedTotals.join(' ') || undefined,
         rendered_pages: renderedPages.length,
         preview: previewPdf ? RENDERED : NOT_RENDERED,
       }

@@ -1,0 +1,25 @@
+import { isFormula, normalizeFormula, QUOTED } from './formulas.ts'
+import type { OfficeSpec, SheetSpec } from './office-spec.ts'
+
+/**
+ * Models miscount the rows of long tables, and the total of too few is a figure like any other. It may be meant, so this
+ * is nothing to refuse or correct: a sentence for each sheet whose totals begin with its first row and leave out its last.
+ */
+export const miscountedTotals = (spec: OfficeSpec): string[] =>
+  spec.format === 'xlsx' ? spec.sheets.flatMap(miscountOf) : []
+
+function miscountOf({ name, rows, totals = [] }: SheetSpec): string[] {
+  const lastRow = rows.length + 1
+  const namesLastRow = new RegExp(`[A-Z]\\$?${lastRow}\\b`, 'i')
+  const formulas = totals.filter(isFormula).map(({ formula }) => normalizeFormula(formula))
+  const miscounted = formulas.filter(formula => {
+    const references = formula.replace(QUOTED, '')
+    return FROM_FIRST_ROW.test(references) && !namesLastRow.test(references)
+  })
+  if (miscounted.length === 0) return []
+  const held = miscounted.map(formula => `=${formula}`).join(', ')
+  return [`The rows of "${name}" end at row ${lastRow}, but its totals hold ${held}.`]
+}
+
+/** "B2:B…" in this sheet: before the cells of another stands an exclamation mark. */
+const FROM_FIRST_ROW = /(?<![!$\w])\$?[A-Z]+\$?2:/i

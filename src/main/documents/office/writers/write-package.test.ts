@@ -159,7 +159,16 @@ describe('a workbook', () => {
     ['boolean', false, 's="8" t="b"><v>0</v></c>'],
     ['boolean', { formula: 'COUNTIF(A3:A9,TRUE)' }, 's="2"><f>COUNTIF(A3:A9,TRUE)</f></c>'],
     ['currency', null, 's="5"/>'],
+    ['currency', ' ', 's="5"/>'],
     ['currency', '12.50', 's="5"><v>12.5</v></c>'],
+    ['currency', '$300', 's="5"><v>300</v></c>'],
+    ['currency', '-$1,250.50', 's="5"><v>-1250.5</v></c>'],
+    ['currency', '1.250,50', 's="5" t="s"><v>1</v></c>'],
+    ['currency', '12,50', 's="5" t="s"><v>1</v></c>'],
+    ['number', '1,250', 's="4" t="s"><v>1</v></c>'],
+    ['number', 0.0359, 's="9"><v>0.0359</v></c>'],
+    ['percent', 0.0825, 's="10"><v>0.0825</v></c>'],
+    ['percent', 0.425, 's="6"><v>0.425</v></c>'],
     ['number', '-3', 's="3"><v>-3</v></c>'],
     ['percent', '0.5', 's="6"><v>0.5</v></c>'],
     ['number', '0049', 's="4" t="s"><v>1</v></c>'],
@@ -179,7 +188,7 @@ describe('a workbook', () => {
     expect(found(xml, /<c r="A2" (.*?)<\/row>/g)).toEqual([written])
   })
 
-  const [whole, decimal, wholeTotal, decimalTotal] = ['3', '4', '10', '11']
+  const [whole, decimal, allDigits, wholeTotal, decimalTotal] = ['3', '4', '9', '12', '13']
   const f = (formula: string) => ({ formula })
   test.each<[SpreadsheetCell[], SpreadsheetCell, (string | undefined)[]]>([
     [[3, f('A2*2')], f('SUM(A2:B2)'), [whole, whole, wholeTotal]],
@@ -191,6 +200,8 @@ describe('a workbook', () => {
     [[0.5, 3], f('SUM($B$2:b2)'), [decimal, whole, wholeTotal]],
     [[0.5, 3], f('SUMPRODUCT(A2:A2,B2:B2)'), [decimal, whole, decimalTotal]],
     [[3], f('average(A2:A2)'), [whole, decimalTotal]],
+    [[3, f('(A2-B2) * 24')], f('SUM(B2:B2)'), [whole, decimal, decimalTotal]],
+    [[0.0359, f('A2*7')], f('SUM(B2:B2)'), [allDigits, decimal, decimalTotal]],
     [[3], f('COUNTIF(A2:A2,"n/a")'), [whole, wholeTotal]],
   ])('shows decimals where a result may have some (%#)', async (row, total, styles) => {
     const columns = row.map(() => ({ header: 'H', type: 'number' as const }))
@@ -211,9 +222,41 @@ describe('a workbook', () => {
   })
 
   test('makes a row as high as the lines of its longest text, up to what Excel takes', async () => {
-    const rows = ['short', 'two\nlines', 'a'.repeat(61), '\n'.repeat(40)].map(text => [text])
+    const rows = ['short', 'two\nlines', 'a'.repeat(61), 'a\n'.repeat(40), f(`"${'a'.repeat(61)}"`)].map(
+      text => [text],
+    )
     const { xml } = await sheetOf({ columns: [{ header: 'H' }], rows })
-    expect(found(xml, /<row r="\d"(.*?)>/g)).toEqual(['', '', ' ht="31"', ' ht="31"', ' ht="409"'])
+    expect(found(xml, /<row r="\d"(.*?)>/g)).toEqual([
+      '',
+      '',
+      ' ht="31"',
+      ' ht="31"',
+      ' ht="409"',
+      ' ht="31"',
+    ])
+  })
+
+  test('leaves room for the texts of formulas, but not for what a sum looks for', async () => {
+    const looksFor = f('SUMIF(A2:A2,"Travel and accommodation",A2:A2)')
+    const row = [f('IF(A2>1,"Over budget: ask purchasing","OK")'), f('A2&B2'), looksFor]
+    const columns = [{ header: 'H' }, { header: 'H' }, { header: 'H', type: 'currency' as const }]
+    const { xml } = await sheetOf({ columns, rows: [row] })
+    expect(found(xml, / width="(\d+)"/g)).toEqual(['30', '33', '15'])
+  })
+
+  test('repeats the header row of each sheet on every printed page', async () => {
+    const sheet = { columns: [{ header: 'H' }], rows: [[1]] }
+    const parts = await partsOf({
+      format: 'xlsx',
+      sheets: [
+        { name: 'A', ...sheet },
+        { name: "Ada's & co", ...sheet },
+      ],
+    })
+    expect(found(parts['xl/workbook.xml'], /(localSheetId=.*?)<\/definedName>/g)).toEqual([
+      'localSheetId="0">&apos;A&apos;!$1:$1',
+      'localSheetId="1">&apos;Ada&apos;&apos;s &amp; co&apos;!$1:$1',
+    ])
   })
 
   test('sizes its columns, styles its totals and keeps each text once', async () => {
@@ -226,7 +269,7 @@ describe('a workbook', () => {
     })
     expect(found(xml, / width="(\d+)"/g).slice(0, 4)).toEqual(['9', '60', '23', '18'])
     expect(xml).toContain('<dimension ref="A1:AB3"/>')
-    expect(xml).toContain('<c r="AB3" s="12"/>')
+    expect(xml).toContain('<c r="AB3" s="14"/>')
     expect(strings).toContain('count="31" uniqueCount="3"')
   })
 })

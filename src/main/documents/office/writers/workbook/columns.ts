@@ -1,17 +1,20 @@
-import { QUOTED } from '../../spec/formulas.ts'
+import { isFormula, QUOTED } from '../../spec/formulas.ts'
 import { textWidth } from '../../spec/line-estimate.ts'
 import type { ColumnType, SheetSpec, SpreadsheetCell } from '../../spec/office-spec.ts'
-import { type NumberFormat, stylesOfFormat } from './styles.ts'
+import type { NumberFormat } from './styles.ts'
 
 const MIN_COLUMN_WIDTH = 9
 const MAX_COLUMN_WIDTH = 60
 const COLUMN_PADDING = 3
 
 export interface Column {
+  type: ColumnType
   letters: string
   /** In characters. */
   width: number
-  styles: { body: number; totals: number }
+  formats: { body: NumberFormat; totals: NumberFormat }
+  /** Whether a typed number has more digits than its format shows. */
+  isFine: boolean
 }
 
 /** Decides the look of each column by its type and by what it holds. */
@@ -29,11 +32,28 @@ export function layOutColumns({ columns, rows, totals }: SheetSpec): Column[] {
   )
   return measured.map(({ type, width, numbers, total }, index) => {
     const letters = columnLetter(index)
-    const stylesOf = (shown: string) =>
-      stylesOfFormat(columnNumFmt(type, shown, hasFractions && readsOtherColumns(shown, letters)))
-    const styles = { body: stylesOf(numbers).body, totals: stylesOf(numbers && numbers + total).totals }
-    return { letters, width, styles }
+    const formatOf = (shown: string) =>
+      columnNumFmt(type, shown, hasFractions && readsOtherColumns(shown, letters))
+    const formats = { body: formatOf(numbers), totals: formatOf(numbers && numbers + total) }
+    const isFine = (type === 'percent' ? / -?\d+\.\d{4}/ : / -?\d+\.\d{3}/).test(numbers + total)
+    return { type, letters, width, formats, isFine }
   })
+}
+
+const FINE_FORMATS: Partial<Record<NumberFormat, NumberFormat>> = {
+  decimal: 'fineDecimal',
+  percent: 'finePercent',
+}
+
+/** A typed price of 0.0359 keeps its digits. What a formula yields does not, or an invoice would show tenths of a cent. */
+export function cellFormat(
+  cell: SpreadsheetCell,
+  { formats, isFine }: Column,
+  row: keyof Column['formats'],
+): NumberFormat {
+  if (typeof cell === 'boolean') return 'boolean'
+  const format = formats[row]
+  return isFine && !isFormula(cell) ? (FINE_FORMATS[format] ?? format) : format
 }
 
 /** 0 is A, 25 is Z, 26 is AA. */
@@ -42,8 +62,8 @@ export function columnLetter(index: number): string {
   return index < 26 ? last : columnLetter(Math.floor(index / 26) - 1) + last
 }
 
-/** Typed, as in 12.5, 1e-7 and 19%, or to be expected of a quotient, a mean, or a cell of another sheet. */
-const FRACTION = /\.\d|\de-|%|[/!]|AVERAGE|MEDIAN/i
+/** Typed, as in 12.5, 1e-7 and 19%, or to be expected of a quotient, a mean, hours, or a cell of another sheet. */
+const FRACTION = /\.\d|\de-|%|[/!]|AVERAGE|MEDIAN|\)\*24\b|\b24\*\(/i
 
 /** What formulas yield, or somebody will fill in, is not known here, and without decimals 391.51 would read 392. */
 function columnNumFmt(type: ColumnType, numbers: string, readsFractions: boolean): NumberFormat {
@@ -57,11 +77,14 @@ function columnNumFmt(type: ColumnType, numbers: string, readsFractions: boolean
 const readsOtherColumns = (numbers: string, own: string): boolean =>
   numbers.match(/[A-Z]+(?=\$?\d)/gi)?.some(letters => letters.toUpperCase() !== own) ?? false
 
-/** All numbers and formulas, such as " 3 12.5 =B2*C2", without quoted texts. Empty while none is filled in. */
+/**
+ * All numbers and formulas, such as " 3 12.5=B2*C2", without quoted texts: only a typed number follows a space. Empty
+ * while none is filled in.
+ */
 function numbersIn(cells: SpreadsheetCell[]): string {
   const numbers = cells.map(cell => {
     if (typeof cell === 'number') return ` ${cell}`
-    return cell && typeof cell === 'object' ? ` =${cell.formula.replace(QUOTED, '')}` : ''
+    return isFormula(cell) ? `=${cell.formula.replace(QUOTED, '').replaceAll(' ', '')}` : ''
   })
   return numbers.join('')
 }
@@ -72,7 +95,21 @@ function displayLength(cell: SpreadsheetCell, type: ColumnType): number {
   if (typeof cell === 'number') return numberLength(cell, type)
   if (typeof cell === 'string') return textWidth(cell)
   // What a formula yields is not known here. It may show decimals.
-  return type === 'number' ? 15 : 12
+  return type === 'number' ? 15 : Math.max(12, textWidth(expectedText(cell, type)))
+}
+
+/**
+ * The text that a cell shows, as far as it is known: of a formula its longest one, or some words where it joins cells.
+ * Only in a text column: elsewhere a formula's texts are what a SUMIF looks for.
+ */
+export function expectedText(cell: SpreadsheetCell, type: ColumnType): string {
+  if (typeof cell === 'string') return cell
+  if (type !== 'text' || !isFormula(cell)) return ''
+  const texts = (cell.formula.match(QUOTED) ?? []).map(quoted =>
+    quoted.startsWith('"') ? quoted.slice(1, -1) : '',
+  )
+  if (/&|CONCAT/i.test(cell.formula.replace(QUOTED, ''))) texts.push(' '.repeat(30))
+  return texts.reduce((longest, text) => (textWidth(text) > textWidth(longest) ? text : longest), '')
 }
 
 function numberLength(value: number, type: ColumnType): number {

@@ -90,8 +90,16 @@ function workbookXml({ sheets }: SpreadsheetSpec): string {
   const tabs = sheets.map(({ name }, index) =>
     element('sheet', { name, sheetId: index + 1, 'r:id': `rId${index + 1}` }),
   )
+  const headerRows = sheets.map(({ name }, index) =>
+    element(
+      'definedName',
+      { name: '_xlnm.Print_Titles', localSheetId: index },
+      escapeXml(`'${name.replaceAll("'", "''")}'!$1:$1`),
+    ),
+  )
   return xmlPart('workbook', { xmlns: SPREADSHEET_NAMESPACE, 'xmlns:r': OFFICE_RELATIONSHIPS }, [
     element('sheets', {}, tabs),
+    element('definedNames', {}, headerRows),
     element('calcPr', { calcId: 191_029, fullCalcOnLoad: 1 }),
   ])
 }

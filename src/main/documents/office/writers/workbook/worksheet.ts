@@ -3,7 +3,7 @@ import { estimateLines } from '../../spec/line-estimate.ts'
 import type { SheetSpec, SpreadsheetCell } from '../../spec/office-spec.ts'
 import { isRightToLeft } from '../right-to-left.ts'
 import { escapeXml } from '../xml-text.ts'
-import { type Column, columnLetter, layOutColumns } from './columns.ts'
+import { type Column, cellFormat, columnLetter, expectedText, layOutColumns } from './columns.ts'
 import { readTexts } from './read-texts.ts'
 import type { SharedStrings } from './shared-strings.ts'
 import { HEADER_XF, stylesOfFormat } from './styles.ts'
@@ -31,8 +31,7 @@ export function worksheetXml(spec: SheetSpec, isFirst: boolean, strings: SharedS
     const number = index + 1
     const cellXml = (column: Column, at: number) => {
       const cell = cells[at] ?? null
-      const styles = typeof cell === 'boolean' ? stylesOfFormat('boolean') : column.styles
-      const style = kind === 'header' ? HEADER_XF : styles[kind]
+      const style = kind === 'header' ? HEADER_XF : stylesOfFormat(cellFormat(cell, column, kind))[kind]
       return `<c r="${column.letters}${number}" s="${style}"${restOfCell(cell, strings)}`
     }
     return element('row', { r: number, ht: heightOf(cells, columns) }, columns.map(cellXml))
@@ -69,9 +68,9 @@ export function worksheetXml(spec: SheetSpec, isFirst: boolean, strings: SharedS
 
 /** Absent for a row of one line. Not every program finds the height by itself before somebody edits the row. */
 function heightOf(cells: readonly SpreadsheetCell[], columns: readonly Column[]): number | undefined {
-  const lines = columns.map(({ width }, at) => {
-    const cell = cells[at]
-    return typeof cell === 'string' ? estimateLines(cell, width) : 1
+  const lines = columns.map(({ type, width }, at) => {
+    const text = expectedText(cells[at] ?? null, type)
+    return text ? estimateLines(text, width) : 1
   })
   const most = Math.max(...lines)
   return most > 1 ? Math.min(MAX_ROW_HEIGHT, most * ROW_HEIGHT) : undefined

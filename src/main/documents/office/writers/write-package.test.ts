@@ -68,12 +68,22 @@ describe('a document', () => {
     [Array(3).fill('a'.repeat(50)), [3120, 3120, 3120]],
     [
       ['a'.repeat(50), 'Distance', 'a'.repeat(60)],
-      [4100, 1160, 4100],
+      [4119, 1121, 4120],
     ],
     [[undefined], [9360]],
   ])('shares the width of a table out by its texts (%#)', async (row, widths) => {
     const xml = await bodyOf({ type: 'table', headers: row.map(() => 'H'), rows: [row] })
     expect(found(xml, /<w:gridCol w:w="(\d+)"/g).map(Number)).toEqual(widths)
+  })
+
+  test.each([
+    [Array(8).fill('38.250,00'), '19'],
+    [['売上は前年を大きく上回りました'.repeat(9), '38.250,00', 'ada.lovelace@example.com'], undefined],
+    [['4006381333931', ...Array(3).fill('a'.repeat(60))], undefined],
+  ])('writes a table as small as keeps its words whole, if any size does (%#)', async (row, size) => {
+    const xml = await bodyOf({ type: 'table', headers: row.map(() => 'H'), rows: [row] })
+    const [, table] = xml?.split('<w:tbl>') ?? []
+    expect(new Set(found(table, /<w:sz w:val="(\d+)"/g))).toEqual(new Set(size ? [size] : []))
   })
 
   test.each([

@@ -1,0 +1,83 @@
+/** No font is measured: widths, in twentieths of a point, are estimated from the letters of a text. */
+
+import { sumOf } from '../../spec/field-rules.ts'
+import { WIDE } from '../../spec/line-estimate.ts'
+import type { WordTable } from '../../spec/office-spec.ts'
+import { TEXT_WIDTH_DXA as TABLE_WIDTH_DXA } from './styles.ts'
+
+/** Of an average letter, and the room for a cell's margins: what a column gets where there is enough for all. */
+const CHAR_WIDTH_DXA = 110
+const CELL_HORIZONTAL_PADDING_DXA = 280
+
+/** Of a digit, and the margins themselves: below this a word breaks. */
+const DIGIT_WIDTH_DXA = 118
+const CELL_MARGINS_DXA = 240
+
+/** In half-points: the usual size, and those down to 7.5 points that a table may take so that no word breaks. */
+const USUAL_SIZE = 21
+const FONT_SIZES = [USUAL_SIZE, 20, 19, 18, 17, 16, 15]
+
+/** In letters. A longer word, most often a web address, may break: it would shrink the whole table. */
+const MAX_UNBROKEN = 34
+
+/** The font size is that in which the longest words of all columns fit side by side; undefined for the usual one. */
+export function layOutColumns({ headers, rows }: WordTable): {
+  fontSize: number | undefined
+  widths: number[]
+} {
+  const columns = headers.map((header, column) => [header, ...rows.map(row => row[column] ?? '')])
+  const unbroken = columns.map(texts => Math.min(MAX_UNBROKEN, Math.max(...texts.map(longestUnbroken))))
+  const leastWidths = (fontSize: number) =>
+    unbroken.map(letters => CELL_MARGINS_DXA + Math.ceil((letters * DIGIT_WIDTH_DXA * fontSize) / USUAL_SIZE))
+  const fittingSize = FONT_SIZES.find(fontSize => total(leastWidths(fontSize)) <= TABLE_WIDTH_DXA)
+  const wanted = wantedWidths(columns, (fittingSize ?? USUAL_SIZE) / USUAL_SIZE)
+  const allButLast = fittingWidths(wanted, fittingSize ? leastWidths(fittingSize) : []).slice(0, -1)
+  return {
+    fontSize: fittingSize === USUAL_SIZE ? undefined : fittingSize,
+    widths: [...allButLast, TABLE_WIDTH_DXA - total(allButLast)],
+  }
+}
+
+/**
+ * Each column wants room for its longest word, so that no date or address wraps inside itself. What is left of the
+ * table's width is shared out by the length of the columns' texts.
+ */
+function wantedWidths(columns: string[][], scale: number): number[] {
+  const minimums = columns.map(texts => {
+    const longestWord = longest(texts.flatMap(text => text.split(/\s+/)))
+    return Math.min(TABLE_WIDTH_DXA / 2, longestWord * CHAR_WIDTH_DXA * scale + CELL_HORIZONTAL_PADDING_DXA)
+  })
+  const weights = columns.map(texts => Math.min(60, Math.max(8, longest(texts))))
+  const flexible = Math.max(0, TABLE_WIDTH_DXA - total(minimums))
+  return minimums.map((minimum, column) =>
+    Math.floor(minimum + (flexible * (weights[column] ?? 0)) / total(weights)),
+  )
+}
+
+/** Only the widest give way, or a long address would break the words of every other column. */
+function fittingWidths(wanted: number[], least: number[]): number[] {
+  for (let most = Math.max(...wanted); ; most--) {
+    const widths = wanted.map((width, column) => Math.max(least[column] ?? 0, Math.min(width, most)))
+    if (total(widths) <= TABLE_WIDTH_DXA) return widths
+  }
+}
+
+/**
+ * The longest piece of a text that has to stay on one line, in letters of a digit's width. Chinese, Japanese and Korean
+ * may break anywhere, and each character takes the room of two letters.
+ */
+function longestUnbroken(text: string): number {
+  const words = text.replace(WIDE, ' 00 ').split(/[^\S\u00a0\u202f]+/)
+  return Math.max(
+    ...words.map(word => word.length + count(word, WIDE_LETTERS) / 2 - count(word, NARROW_LETTERS) / 3),
+  )
+}
+
+const WIDE_LETTERS = /[\p{Lu}mw@%]/gu
+const NARROW_LETTERS = /[ijltfrI.,:;'|!()/-]/g
+
+const count = (text: string, letters: RegExp): number => text.match(letters)?.length ?? 0
+
+const longest = (texts: string[]): number => texts.reduce((most, { length }) => Math.max(most, length), 0)
+
+const total = (widths: number[]): number => sumOf(widths, width => width)

@@ -107,7 +107,7 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   },
   create_presentation: {
     description:
-      'Create a native PowerPoint deck, render every slide, and return the preview for inspection. These design rules are enforced: a content slide holds at most about 16 estimated lines (roughly 8 short bullets, fewer with a body); titles stay under 100 characters (120 on content slides); a title slide takes a title plus a subtitle of up to 240 characters; a section slide takes a title plus up to 300 characters of supporting copy; title and section layouts ignore bullets. Split dense material across more slides. source_references are recorded as provenance, not printed in the file. Inspect the returned render before claiming the deck is finished.',
+      'Create a native PowerPoint deck, render every slide, and return the preview for inspection. These design rules are enforced: a content slide holds at most about 16 estimated lines (roughly 8 short bullets, fewer with a body); titles stay under 100 characters (120 on content slides); a title slide takes a title plus a subtitle of up to 240 characters; a section slide takes a title plus up to 300 characters of supporting copy; title layouts ignore body and bullets, section layouts bullets and, beside a subtitle, the body. Split dense material across more slides. source_references are recorded as provenance, not printed in the file. Inspect the returned render before claiming the deck is finished.',
     args: CreatePresentationArgs,
   },
   create_spreadsheet: {

@@ -7,10 +7,11 @@ test.each([
   [' . .. ', 'document.docx'],
   ['a:b?*c\n', 'a-b-c.docx'],
   ['．．／up', 'up.docx'],
-  ['  ', 'The title.docx'],
+  ['reports/Minutes 12/28/2026', 'Minutes 12-28-2026.docx'],
+  ['  ', 'Yes-No 1-2.docx'],
   [`${'a'.repeat(119)}😀`, `${'a'.repeat(119)}.docx`],
 ])('%j becomes %j', (requested, name) => {
-  expect(safeFileName(requested, 'docx', 'The title')).toBe(name)
+  expect(safeFileName(requested, 'docx', 'Yes/No 1/2')).toBe(name)
 })
 
 test.runIf(process.platform === 'linux')('a name of wide characters fits into 255 bytes', () => {

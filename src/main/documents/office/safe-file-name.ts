@@ -8,7 +8,9 @@ const MAX_STEM_LENGTH = 120
 /** Turns whatever name the agent asked for into one that every file system takes. */
 export function safeFileName(requested: string | undefined, format: OfficeFormat, fallback: string): string {
   const extension = `.${format}`
-  const name = basename(requested?.trim() || fallback.trim())
+  // A slash between two digits belongs to a date, and a title is no path at all.
+  const path = requested?.trim().replace(/(?<=\d)\/(?=\d)/g, '-')
+  const name = path ? basename(path) : fallback.trim()
   const stem = (extname(name).toLowerCase() === extension ? stemOf(name) : name)
     .normalize('NFKC')
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is replaced

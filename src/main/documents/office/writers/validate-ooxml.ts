@@ -7,7 +7,7 @@ const MIN_OOXML_BYTES = 512
 const MAX_ZIP_ENTRIES = 5000
 const MAX_UNCOMPRESSED_BYTES = 100 * 1024 * 1024
 
-export const CONTENT_TYPES = '[Content_Types].xml'
+const CONTENT_TYPES = '[Content_Types].xml'
 const RELATIONSHIPS = '_rels/.rels'
 
 interface PackageLayout {

@@ -141,6 +141,20 @@ describe('a deck', () => {
     expect(inches).toEqual(places)
   })
 
+  test('calls each title one, aligned on its own, and no text English', async () => {
+    const parts = await partsOf({
+      format: 'pptx',
+      slides: [
+        { title: 'A', subtitle: 'S' },
+        { layout: 'section', title: 'B', body: 'S' },
+        { title: 'C', subtitle: 'S', speakerNotes: 'N' },
+      ],
+    })
+    const xml = Object.values(parts).join()
+    expect(found(xml, /<p:ph type="title"\/>.*?<a:pPr algn="l".*?<a:t>(.*?)</gs)).toEqual(['A', 'B', 'C'])
+    expect(xml).not.toContain('lang="en-US"')
+  })
+
   test('keeps the notes, and is compressed', async () => {
     const slide = { title: 'T', speakerNotes: 'Breathe' }
     const spec: OfficeSpec = { format: 'pptx', slides: [slide] }

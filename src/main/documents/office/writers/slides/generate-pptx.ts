@@ -2,8 +2,7 @@ import { unzipSync, zipSync } from 'fflate'
 import PptxGenJS from 'pptxgenjs'
 import type { PowerPointSpec, SlideLayout, SlideSpec } from '../../spec/office-spec.ts'
 import { authorOf } from '../house-style.ts'
-import { CONTENT_TYPES } from '../validate-ooxml.ts'
-import { BODY_FACE, DRAW_LAYOUT, TITLE_FACE } from './slide-layouts.ts'
+import { BODY_FACE, DRAW_LAYOUT, TITLE_FACE, TITLE_NAME } from './slide-layouts.ts'
 
 export async function generatePptx(spec: PowerPointSpec): Promise<Uint8Array> {
   const deck = new PptxGenJS()
@@ -27,13 +26,21 @@ export async function generatePptx(spec: PowerPointSpec): Promise<Uint8Array> {
 /**
  * The library declares a slide master for every slide but writes only one, and adds entries for folders. Neither
  * belongs in a package, and PowerPoint may offer to repair one that names a part which is not there.
+ *
+ * It also calls every text US English, so that PowerPoint would underline all words of another language, and makes a
+ * title a text like any other, so that outlines and screen readers would find none.
  */
 function repack(bytes: Uint8Array): Uint8Array {
   const parts = unzipSync(bytes, { filter: ({ name }) => !name.endsWith('/') })
-  const contentTypes = new TextDecoder()
-    .decode(parts[CONTENT_TYPES])
-    .replace(/<Override PartName="\/([^"]+)"[^>]*>/g, (override, name) => (name in parts ? override : ''))
-  return zipSync({ ...parts, [CONTENT_TYPES]: Buffer.from(contentTypes) })
+  const repaired = Object.entries(parts).map(([name, part]) => {
+    const xml = new TextDecoder()
+      .decode(part)
+      .replace(/<Override PartName="\/([^"]+)"[^>]*>/g, (override, name) => (name in parts ? override : ''))
+      .replace(/(<a:\w+) lang="en-US"/g, '$1')
+      .replace(`name="${TITLE_NAME}"></p:cNvPr><p:cNvSpPr/><p:nvPr>`, '$&<p:ph type="title"/>')
+    return [name, Buffer.from(xml)] as const
+  })
+  return zipSync(Object.fromEntries(repaired))
 }
 
 function layoutOf({ layout, body, bullets }: SlideSpec, index: number): SlideLayout {

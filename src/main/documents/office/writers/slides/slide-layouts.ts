@@ -15,7 +15,14 @@ const COLORS = { ink: '182232', muted: '5F6B7A', accent: '2563A6', white: 'FFFFF
 const POINTS_PER_INCH = 72
 const MIN_FONT_SIZE = 10
 
-const TITLE = { fontFace: TITLE_FACE, bold: true, valign: 'middle' } satisfies TextLook
+/** By which the text box of a slide's title is found in the finished deck. */
+export const TITLE_NAME = 'Title'
+const TITLE = {
+  objectName: TITLE_NAME,
+  fontFace: TITLE_FACE,
+  bold: true,
+  valign: 'middle',
+} satisfies TextLook
 
 export const DRAW_LAYOUT = { title: addTitleSlide, section: addSectionSlide, content: addContentSlide }
 
@@ -104,6 +111,8 @@ function addText(slide: Slide, text: string | undefined, look: TextBox): void {
     fontFace: BODY_FACE,
     color: COLORS.ink,
     valign: 'top',
+    // Of its own, since titles are centred by default.
+    align: 'left',
     margin: 0,
     fit: 'shrink',
     ...(isRightToLeft(text) && { rtlMode: true, align: 'right' }),

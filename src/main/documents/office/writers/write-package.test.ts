@@ -68,7 +68,7 @@ describe('a document', () => {
     [Array(3).fill('a'.repeat(50)), [3120, 3120, 3120]],
     [
       ['a'.repeat(50), 'Distance', 'a'.repeat(60)],
-      [4119, 1121, 4120],
+      [4091, 1177, 4092],
     ],
     [[undefined], [9360]],
   ])('shares the width of a table out by its texts (%#)', async (row, widths) => {
@@ -77,7 +77,7 @@ describe('a document', () => {
   })
 
   test.each([
-    [Array(8).fill('38.250,00'), '19'],
+    [Array(8).fill('38.250,00'), '18'],
     [['売上は前年を大きく上回りました'.repeat(9), '38.250,00', 'ada.lovelace@example.com'], undefined],
     [['4006381333931', ...Array(3).fill('a'.repeat(60))], undefined],
   ])('writes a table as small as keeps its words whole, if any size does (%#)', async (row, size) => {

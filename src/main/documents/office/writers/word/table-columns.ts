@@ -63,20 +63,13 @@ function fittingWidths(wanted: number[], least: number[]): number[] {
 }
 
 /**
- * The longest piece of a text that has to stay on one line, in letters of a digit's width. Chinese, Japanese and Korean
- * may break anywhere, and each character takes the room of two letters.
+ * The longest piece of a text that has to stay on one line, in letters: a capital takes the room of more than one.
+ * Chinese, Japanese and Korean may break anywhere.
  */
 function longestUnbroken(text: string): number {
   const words = text.replace(WIDE, ' 00 ').split(/[^\S\u00a0\u202f]+/)
-  return Math.max(
-    ...words.map(word => word.length + count(word, WIDE_LETTERS) / 2 - count(word, NARROW_LETTERS) / 3),
-  )
+  return Math.max(...words.map(word => word.length + (word.match(/[\p{Lu}mw@%]/gu)?.length ?? 0) / 3))
 }
-
-const WIDE_LETTERS = /[\p{Lu}mw@%]/gu
-const NARROW_LETTERS = /[ijltfrI.,:;'|!()/-]/g
-
-const count = (text: string, letters: RegExp): number => text.match(letters)?.length ?? 0
 
 const longest = (texts: string[]): number => texts.reduce((most, { length }) => Math.max(most, length), 0)
 

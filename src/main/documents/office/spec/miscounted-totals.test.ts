@@ -8,7 +8,7 @@ const totalling = (...formulas: string[]) =>
       {
         name: 'Costs',
         columns: formulas.map(header => ({ header })),
-        rows: Array.from({ length: 40 }, () => formulas.map(() => 1)),
+        rows: Array.from({ length: 40 }, (_, at) => formulas.map(() => (at < 39 ? 1 : ''))),
         totals: formulas.map(formula => ({ formula })),
       },
     ],
@@ -22,6 +22,7 @@ test('totals that leave out the last row, or count themselves, are told', () => 
 
 test.each([
   'sum($B$2:$B$41)',
+  'SUM(B2:B40)',
   'SUM(B2:B20)-SUM(B21:B41)',
   'SUM(B12:B20)',
   "SUM('My data'!B2:B9,Data!B2:B9)",

@@ -10,7 +10,9 @@ export const miscountedTotals = (spec: OfficeSpec): string[] =>
 
 function miscountOf({ name, rows, totals = [] }: SheetSpec): string[] {
   const lastRow = rows.length + 1
-  const namesLastRow = new RegExp(`[A-Z]\\$?${lastRow}\\b`, 'i')
+  // An empty row often sets the totals off.
+  const lastFilledRow = rows.findLastIndex(row => row.some(cell => cell !== null && cell !== '')) + 2
+  const namesLastRow = new RegExp(`[A-Z]\\$?(${lastRow}|${lastFilledRow})\\b`, 'i')
   const formulas = totals.filter(isFormula).map(({ formula }) => normalizeFormula(formula))
   const miscounted = formulas.filter(formula => {
     const references = formula.replace(QUOTED, '')

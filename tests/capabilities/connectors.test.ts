@@ -21,6 +21,7 @@ test('the agent reads a connected service at once, posts only what the person al
   const provider = await startProvider(
     raw(401, '{}'),
     { ok: true, messages: [{ ts: '1.0', text: 'Lunch? You sent slack-access-2' }] },
+    { ok: true, channels: [{ id: 'C1', name: 'general' }] },
     { ok: true, ts: '2.0' },
     { ok: false, error: 'is_archived' },
   )
@@ -65,9 +66,11 @@ test('the agent reads a connected service at once, posts only what the person al
   await orvo.page.getByText('Not run', { exact: true }).waitFor()
   await orvo.page.getByText('Waiting for you — nothing ran.').waitFor()
 
-  // The held post is not replayed: the agent asks for it again, and that one time it needs no card.
-  service.model([post('Later')], [post('Now')], [say('Done.')])
+  // The held post is not replayed: the agent asks for it again, and that one time it needs no card, though the card
+  // would by now name the channel.
+  service.model([slack('channels.list', {})], [post('Later')], [post('Now')], [say('Done.')])
   await answerCard('Later', 'allow_once')
+  await orvo.page.getByText('general (C1)', { exact: true }).waitFor()
   await answerCard('Now', 'allow_once')
   await orvo.settled(task.id)
 
@@ -81,11 +84,12 @@ test('the agent reads a connected service at once, posts only what the person al
       'This operation takes channel, text',
       'The connector write was not approved, so nothing changed.',
       HELD_EFFECT_RESULT,
+      'general',
       '2.0',
       'SLACK_REQUEST_FAILED: Slack request failed: is_archived.',
     ].map(text => expect.stringContaining(text)),
   )
-  expect(provider.seen.slice(2)).toMatchObject(
+  expect(provider.seen.slice(3)).toMatchObject(
     ['Later', 'Now'].map(text => ({
       line: 'POST /api/chat.postMessage',
       headers: { authorization: 'Bearer slack-access-2' },
@@ -99,6 +103,7 @@ test('the agent reads a connected service at once, posts only what the person al
   )
   expect(audited.raw().all()).toEqual([
     ['slack:messages.list', 'auto', 'ok'],
+    ['slack:channels.list', 'auto', 'ok'],
     ['slack:messages.send', 'allow_once', 'ok'],
     ['slack:messages.send', 'allow_once', 'failed'],
   ])

@@ -259,6 +259,7 @@ const mail = {
   operation: 'messages.send',
   allowTaskGrant: false,
   inputSummary: '{"to":"ada@a.example"}',
+  shownInput: '{"to":"ada@a.example"}',
 }
 const fill = {
   ...from,

@@ -10,7 +10,10 @@ export interface ConnectorApprovalRequest extends ApprovalRequestBase {
   operation: string
   /** What the operation declares of itself. */
   allowTaskGrant: boolean
+  /** The input itself, which the fingerprint covers. */
   inputSummary: string
+  /** The input with names beside its ids. These may become known only after the card was put off. */
+  shownInput: string
 }
 
 /** The origin of a page whose address is not known. Nothing is ever allowed on it beforehand. */

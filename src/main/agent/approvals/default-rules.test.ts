@@ -18,7 +18,7 @@ function command(line: string, { sandboxed = true, network = false } = {}) {
   } as unknown as CommandApprovalRequest)
 }
 const connector = (connectorId: string, operation: string, allowTaskGrant = true) =>
-  connectorAction({ ...from, connectorId, operation, allowTaskGrant, inputSummary: '{}' })
+  connectorAction({ ...from, connectorId, operation, allowTaskGrant, inputSummary: '{}', shownInput: '{}' })
 const browser = (action: string, origin: string, allowTaskGrant = true) =>
   browserAction({ ...from, action, origin, tabId: 'tab', allowTaskGrant, inputSummary: '' })
 

@@ -47,7 +47,7 @@ export const connectorAction = (request: ConnectorApprovalRequest): AskableActio
   connector: escapeForDisplay(request.connectorId),
   operation: escapeForDisplay(request.operation),
   allowTaskGrant: request.allowTaskGrant,
-  inputSummary: escapeForDisplay(request.inputSummary),
+  inputSummary: escapeForDisplay(request.shownInput),
 })
 
 export const browserAction = (request: BrowserApprovalRequest): AskableAction => ({

@@ -4,6 +4,7 @@ import type { LoadConnectors } from '../../connectors/index.ts'
 import { appendAudit, type DbHandle } from '../../db/index.ts'
 import { log } from '../threads/logging.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
+import { ConnectorNames } from './connector-names.ts'
 import { objectValue, requiredString } from './tool-arguments.ts'
 import { dynamicToolResult, refusedCall, type ToolCall, type ToolHandler } from './tool-call.ts'
 
@@ -21,6 +22,8 @@ export function connectorTool({
   approvalBridge,
   threads,
 }: ConnectorToolOptions): ToolHandler {
+  const names = new ConnectorNames()
+
   return async function handleConnectorTool(call) {
     const { registry } = await connectors()
     const action = requiredString(call.args, 'action', 20)
@@ -55,6 +58,7 @@ export function connectorTool({
         operation,
         allowTaskGrant,
         inputSummary: JSON.stringify(input),
+        shownInput: JSON.stringify(names.addTo(connectorId, input)),
       })
       if (decision === 'hold') return refusedCall('held', HELD_EFFECT_RESULT)
       if (decision !== 'allow_once')
@@ -68,6 +72,7 @@ export function connectorTool({
     try {
       const result = await registry.invoke(connectorId, { operation, input, approved: risk === 'write' })
       outcome = 'ok'
+      names.remember(connectorId, result.data)
       return dynamicToolResult(true, result)
     } finally {
       audit({

@@ -25,6 +25,8 @@ export function taskGrantCopy({ action }: Pick<PresentedApproval, 'action'>): st
       return `all clicks on this site. ${ASKS_AGAIN}`
     case 'press':
       return `all keys on this site. ${ASKS_AGAIN}`
+    case 'type':
+      return 'adding text to all fields on this site'
     default:
       return 'filling in all fields on this site'
   }

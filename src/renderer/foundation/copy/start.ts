@@ -21,6 +21,7 @@ export const home = {
   folder: 'Folder',
   chooseFolder: `Choose a folder ${BRAND.shortName} can work in`,
   submitErrorTitle: 'That task could not be started.',
+  needsFolder: `To work on your files, ${BRAND.shortName} needs a folder. A task cannot get one later.`,
   workspaceError: 'That folder could not be opened.',
   attachError: 'Those files could not be attached.',
   needsKey: 'Add your Anthropic API key to start.',

@@ -128,6 +128,9 @@ function HomeScreen() {
             pending={task.pending}
             onSubmit={start}
           />
+          {choices.profileId === 'build' && !choices.folderPath && (
+            <p className="px-4 text-muted-foreground text-xs">{COPY.home.needsFolder}</p>
+          )}
         </div>
       </div>
     </AttachmentDropSurface>

@@ -71,10 +71,13 @@ test('a slash lists the starters, which are chosen by keyboard and stay away onc
 test('a task starts with all that was chosen, and its first message is sent once', async () => {
   await choose('Starting point', 'Build')
   await page.keyboard.type('the menu. Be brief.')
-  await choose('Starting point', 'Inbox')
+  const advice = page.getByText('To work on your files, Orvo needs a folder.')
+  await advice.waitFor()
   await choose('Model tier', 'Lite')
   await button(page, CHOOSE_FOLDER).click()
   await answerFileDialog(orvo, orvo.workspace)
+  await advice.waitFor({ state: 'detached' })
+  await choose('Starting point', 'Inbox')
   await button(page, 'Options').click()
   await page.getByRole('menuitemcheckbox', { name: 'Search the web' }).click()
   await page.getByRole('menuitem', { name: 'Add files…' }).click()
@@ -133,6 +136,23 @@ test('what was written for a new task stays until it is sent or begun afresh, an
   await expect.poll(fieldText).toBe('Ask the miller\nMake me a spreadsheet of spelt and rye')
   await page.keyboard.press('ControlOrMeta+n')
   await expect.poll(fieldText).toBe('')
+})
+
+test('a pasted picture is refused aloud, and copied cells are pasted as text', async () => {
+  const paste = async (more: string) => {
+    await page.evaluate(`(async () => {
+      const canvas = new OffscreenCanvas(2, 2)
+      canvas.getContext('2d')
+      const picture = await canvas.convertToBlob()
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': picture, ${more} })])
+    })()`)
+    await page.keyboard.press('ControlOrMeta+v')
+  }
+  await paste(`'text/plain': 'Rye 5.50'`)
+  await expect.poll(fieldText).toBe('Rye 5.50')
+  expect(await page.getByRole('alert').count()).toBe(0)
+  await paste('')
+  await page.getByRole('alert').getByText('Only text can be pasted.').waitFor()
 })
 
 test('a message that is too long or carries too many files says so before it is sent', async () => {

@@ -35,6 +35,7 @@ export const attachments = {
   dropHint: 'PDF, images, Office documents, text and code · 10 MB each, 25 MB total',
   adding: (count: number) => `Adding ${formatCount(count, 'file')}…`,
   unavailable: 'Files cannot be added right now.',
+  onlyText: 'Only text can be pasted. Save a picture as a file, then drop it here.',
   tooMany: (limit: number) => `This message can carry up to ${limit} files. Remove some to send it.`,
 } as const
 

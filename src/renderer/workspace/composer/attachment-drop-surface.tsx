@@ -1,5 +1,5 @@
 import { Upload } from 'lucide-react'
-import { type DragEvent, type ReactNode, useEffect, useState } from 'react'
+import { type ClipboardEvent, type DragEvent, type ReactNode, useEffect, useState } from 'react'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
@@ -37,6 +37,13 @@ export function AttachmentDropSurface(props: AttachmentDropSurfaceProps) {
     setImporting(count => count - files.length)
   }
 
+  /** Copied spreadsheet cells are a picture as well as text, and are pasted as text. */
+  function refusePastedFiles({ clipboardData }: ClipboardEvent): void {
+    const { types } = clipboardData
+    if (types.includes('Files') && !types.includes('text/plain'))
+      onError(new Error(COPY.attachments.onlyText))
+  }
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: "Add files…" in the composer does the same by keyboard
     <div
@@ -48,6 +55,7 @@ export function AttachmentDropSurface(props: AttachmentDropSurfaceProps) {
         transfer.dropEffect = disabled ? 'none' : 'copy'
       })}
       onDrop={withFiles(transfer => importFiles([...transfer.files]))}
+      onPaste={refusePastedFiles}
     >
       {children}
       {(depth > 0 || importing > 0) && <DropOverlay importing={importing} disabled={disabled} />}

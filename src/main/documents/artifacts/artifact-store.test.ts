@@ -82,6 +82,7 @@ describe('attachments', () => {
       [[join(root, 'gone')], 'gone is no longer there.'],
       [[join(root, 'link')], 'link is not a regular file.'],
       [[join(root, 'pipe')], 'pipe is not a regular file.'],
+      [[root], 'choose it with “Folder” in a new task.'],
       [[write('big', Buffer.alloc(10 * MIB + 1))], 'big is larger than 10 MiB.'],
       [[nine, nine], 'Attachments are limited to 25 MiB per message.'],
       [[write('latin.txt', Buffer.from('é', 'latin1'))], 'latin.txt is not a supported UTF-8 text'],

@@ -74,7 +74,10 @@ function unreadable(name: string, error: unknown): string {
 async function readPickedFile(path: string): Promise<Buffer> {
   const name = basename(path)
   const checked = await lstat(path)
-  if (!checked.isFile()) throw new Error(`${name} is not a regular file.`)
+  if (!checked.isFile()) {
+    const advice = checked.isDirectory() ? ' To work in a folder, choose it with “Folder” in a new task.' : ''
+    throw new Error(`${name} is not a regular file.${advice}`)
+  }
   if (checked.size > MAX_FILE_BYTES) throw new Error(`${name} is larger than 10 MiB.`)
   const file = await open(path, READ_UNTRUSTED)
   try {
@@ -94,7 +97,9 @@ function detectSupported(name: string, bytes: Buffer): FileType {
   const [, type] = SIGNATURES.find(([signature]) => signature.test(beginning)) ?? []
   if (type) return type
   if (!isUtf8(bytes))
-    throw new Error(`${name} is not a supported UTF-8 text, PDF, JPEG, PNG, WebP, or GIF file.`)
+    throw new Error(
+      `${name} is not a supported UTF-8 text, PDF, JPEG, PNG, WebP, or GIF file. Save it as one of these, or as a Word, Excel or PowerPoint file.`,
+    )
   // The model's provider refuses a request with a document that has no text.
   if (!bytes.toString().trim()) throw new Error(`${name} is empty.`)
   return { mime: 'text/plain', format: TEXT_FORMATS.get(extname(name).toLowerCase()) ?? 'text' }

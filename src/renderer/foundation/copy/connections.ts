@@ -28,7 +28,8 @@ const keyPanel = {
 export const provider = {
   ...keyPanel,
   title: 'Anthropic',
-  description: 'Connect your own account. Your key stays securely on this Mac.',
+  description:
+    'Connect your own account. Your key stays securely on this Mac. You get one at console.anthropic.com.',
   label: 'Anthropic API key',
   placeholder: 'sk-ant-…',
   error: 'The provider key could not be updated.',

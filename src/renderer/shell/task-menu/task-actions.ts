@@ -33,7 +33,7 @@ export const saveToRunAgain = ({ id, title }: MenuTask) =>
   attempt(COPY.receipt.saveFailed, async () => {
     await mutatePath('savedTasks.save', { conversationId: id, title })
     void queryClient.invalidateQueries({ queryKey: ['savedTasks.list'] })
-    toast.success('Saved. Run it again from Library.')
+    toast.success('Saved. Run it again from Library, under Workflows.')
   })
 
 export const exportTranscript = (conversationId: string) =>

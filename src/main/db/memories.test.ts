@@ -48,6 +48,17 @@ test('a fact is one tidy line, found by its words until it is removed', () => {
   ])
 })
 
+test('a fact is found by words inside a phrase, behind those that begin with them', () => {
+  state('山田さんは紅茶が好き')
+  state('給料日は毎月山田さんの25日')
+  expect(searchMemories(db, '山田').map(({ summary }) => summary)).toEqual([
+    '山田さんは紅茶が好き',
+    '給料日は毎月山田さんの25日',
+  ])
+  expect(searchMemories(db, '紅茶 山田')).toHaveLength(1)
+  expect(searchMemories(db, '…')).toEqual([])
+})
+
 test('a title never ends in half an emoji', () => {
   expect(state(`${'x'.repeat(119)}\u{1f600} and more`).title).toBe('x'.repeat(119))
 })

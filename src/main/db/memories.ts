@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { BRAND } from '../../shared/brand.ts'
 import { now } from '../../shared/identifiers.ts'
 import type { MemoryFact, MemoryProvenance } from '../../shared/tasks/tasks.ts'
-import { indexMemoryDoc, rebuildMemoryFts, removeMemoryDoc, searchMemory } from './search.ts'
+import { indexMemoryDoc, rebuildMemoryFts, removeMemoryDoc, searchMemory, wordsOf } from './search.ts'
 import { boolValue, optText, reqEnum, reqInt, reqText } from './sqlite/columns.ts'
 import type { DbHandle, Row } from './sqlite/handle.ts'
 import { countRows, pageLimit } from './sqlite/list-query.ts'
@@ -104,7 +104,15 @@ export function searchMemories(db: DbHandle, query: string, limit = 20): MemoryD
   const text = query.trim()
   if (text === '') return listMemories(db, limit)
   const facts = new Map(listMemories(db).map(fact => [fact.path, fact]))
-  return searchMemory(db, text, limit).flatMap(path => facts.get(path) ?? [])
+  const words = wordsOf(text.toLowerCase())
+  if (words.length === 0) return []
+  // In scripts without spaces the index takes a phrase for one word, and finds only its beginning.
+  const containing = [...facts.values()].filter(({ summary }) => {
+    const body = summary.normalize('NFC').toLowerCase()
+    return words.every(word => body.includes(word))
+  })
+  const paths = new Set([...searchMemory(db, text, limit), ...containing.map(({ path }) => path)])
+  return [...paths].slice(0, limit).flatMap(path => facts.get(path) ?? [])
 }
 
 export function removeMemory(db: DbHandle, path: string): boolean {

@@ -27,6 +27,7 @@ test.each([
   ['a" OR title:b*', '"a" AND "OR" AND "title" AND "b"*'],
   ['snake_case Größe', '"snake_case" AND "Größe"*'],
   ['re\u0301sume\u0301', '"r\u00e9sum\u00e9"*'],
+  ['हिन्दी', '"हिन्दी"*'],
   ['?! …', undefined],
   ['w '.repeat(20), `${Array(16).fill('"w"').join(' AND ')}*`],
 ])('what a person types is only ever words: %s', (typed, query) => {

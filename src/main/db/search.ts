@@ -10,17 +10,21 @@ const MAX_QUERY_WORDS = 16
 const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
 
+/** Names copied from a file manager may hold their accents as characters of their own, which are composed here. */
+export const wordsOf = (text: string): string[] =>
+  // Marks belong to the word: a Hindi one would fall apart at its vowel signs.
+  text.normalize('NFC').match(/[\p{L}\p{N}_][\p{L}\p{M}\p{N}_]*/gu) ?? []
+
 /**
  * Every word must occur, and the last may be the start of a longer one. Each word is quoted, so nothing a
  * person types can act as an operator. Undefined when the text holds no word.
  * @internal Exported for tests.
  */
 export function toMatchQuery(text: string): string | undefined {
-  // Names copied from a file manager may hold their accents as characters of their own, which would split the word.
-  const words = text.normalize('NFC').match(/[\p{L}\p{N}_]+/gu)
-  if (!words) return undefined
-  const phrases = words.slice(0, MAX_QUERY_WORDS).map(word => `"${word}"`)
-  return `${phrases.join(' AND ')}*`
+  const phrases = wordsOf(text)
+    .slice(0, MAX_QUERY_WORDS)
+    .map(word => `"${word}"`)
+  return phrases.length > 0 ? `${phrases.join(' AND ')}*` : undefined
 }
 
 export function archiveWhere(state: ArchiveState, table: string): string {

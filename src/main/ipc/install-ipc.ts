@@ -33,7 +33,7 @@ export function installIpc(
       try {
         return await services.artifacts.importDroppedFiles(dropped)
       } catch (error) {
-        log.warn('attachments.drop_failed', { error })
+        log.warn('attachments.drop_failed', { error: errMessage(error) })
         const sentence = explainStorageFailure(errMessage(error))
         throw sentence ? new Error(sentence) : error
       }

@@ -1,5 +1,6 @@
 import { serialQueue } from '../../../node/serial-queue.ts'
 import type { Profiles } from '../../../platform/contract.ts'
+import { errMessage } from '../../../shared/err-message.ts'
 import { createLogger } from '../../log/index.ts'
 import drawScaled from './injected/draw-scaled.ts?script'
 
@@ -22,7 +23,9 @@ export function pictureScaler(profiles: Pick<Profiles, 'open' | 'remove'>): Scal
   let idle: NodeJS.Timeout | undefined
 
   const endEngine = () =>
-    queued(() => profiles.remove(PARTITION)).catch(error => log.warn('pictures.engine_not_ended', { error }))
+    queued(() => profiles.remove(PARTITION)).catch(error =>
+      log.warn('pictures.engine_not_ended', { error: errMessage(error) }),
+    )
 
   return (picture, longestSide) =>
     queued(async () => {

@@ -44,13 +44,15 @@ export function useStartTask(conversationId: string, choices: TaskChoices) {
       invalidateTaskLists(queryClient)
       const clientMessageId = crypto.randomUUID()
       const parts = partsOf(message)
-      if (unmounted.current) {
-        // What was dictated can come after the person has gone on, and must not take them away from there.
-        await mutatePath('threads.send', { conversationId, clientMessageId, parts: parts.filter(isSendable) })
-        return
+      // What was dictated can come after the person has gone on, and must not take them away from there.
+      if (!unmounted.current) {
+        const handoff: TaskHandoff = { clientMessageId, parts, title, send: true }
+        await navigate(taskPath(task.id), { state: { handoff } })
+        if (location.hash === `#${taskPath(task.id)}`) return
       }
-      const handoff: TaskHandoff = { clientMessageId, parts, title, send: true }
-      navigate(taskPath(task.id), { state: { handoff } })
+      // The person went elsewhere, perhaps before the conversation's code had loaded. If it has sent the message after
+      // all, this sends nothing: the id is the same.
+      await mutatePath('threads.send', { conversationId, clientMessageId, parts: parts.filter(isSendable) })
     },
   })
 

@@ -1,10 +1,14 @@
-import { QueryClient, queryOptions } from '@tanstack/react-query'
+import { notifyManager, QueryClient, queryOptions } from '@tanstack/react-query'
 import { hasBridge } from './bridge.ts'
 import { NO_BRIDGE_MESSAGE, queryPath } from './calls.ts'
 import type { InputArguments, Path } from './procedure-types.ts'
 
 const FRESH_MS = 30_000
 const MAX_RETRIES = 2
+
+// By default the components hear of a mutation only after a timeout, so the second click of a double click found its
+// button still enabled.
+notifyManager.setScheduler(queueMicrotask)
 
 // "always": the main process is on this machine, but by default the cache pauses while the network is down.
 export const queryClient = new QueryClient({

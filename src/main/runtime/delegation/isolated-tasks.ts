@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import { isFolder } from '../../../node/is-folder.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { getThread, listConversations, threadForConversation, workingFolders } from '../../db/index.ts'
-import { assertTaskIdle, type ExecutionSources } from '../threads/execution-state.ts'
+import type { ExecutionSources } from '../threads/execution-state.ts'
 import { log } from '../threads/logging.ts'
 import { conflict } from '../threads/refusals.ts'
 import { assertNoCheckoutInside, type Repository } from '../worktrees/git/repository.ts'
@@ -90,9 +90,12 @@ export class IsolatedTasks {
   async discardWorktree(conversationId: string): Promise<number> {
     const child = await this.#findManagedChildForTask(conversationId)
     if (!child) return 0
-    assertTaskIdle(this.#sources, conversationId, 'Stop it first, then delete it.')
+    const { db, threads } = this.#sources
+    // Messages that wait behind a failed turn go with the task.
+    if (threads.isBusy(threadForConversation(db, conversationId)?.id ?? ''))
+      throw conflict('That task is running. Stop it first, then delete it.')
     try {
-      await this.worktrees.cleanup(child, { discardChanges: true })
+      await this.worktrees.discard(child)
       return 1
     } catch (error) {
       log.warn('worktree.cleanup_on_delete_failed', { conversationId, message: errMessage(error) })

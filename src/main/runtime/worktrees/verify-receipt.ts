@@ -49,7 +49,8 @@ function assertReceiptShape(receipt: WorktreeReceipt): void {
     throw new Error('The worktree branch is not app-owned.')
 }
 
-function assertManagedPlace(root: string, receipt: WorktreeReceipt): void {
+/** Fails unless the receipt's path is where we would put such a worktree. */
+export function assertManagedPlace(root: string, receipt: WorktreeReceipt): void {
   if (!isBelow(root, resolve(receipt.path)))
     throw new Error('The worktree path is outside the app-owned root.')
   const places =

@@ -148,14 +148,41 @@ test('new and changed files are committed also where only some folders are check
   expect(git(integration.path, 'ls-files')).toBe('a.txt\nleft-out/new.txt\nleft-out/old.txt')
 })
 
-test('a nested repository is not committed, and changes can be discarded', async () => {
+test('a nested repository is not committed', async () => {
   const { manager, fork } = await setUp()
   const child = await fork('child')
   makeRepository(join(child.path, 'nested'), { 'b.txt': '' })
   await expect(manager.commit(child, 'All')).rejects.toThrow('contains an embedded Git repository')
   expect(git(child.path, 'status', '--short')).toBe('?? nested/')
-  await manager.cleanup(child, { discardChanges: true })
-  expect(existsSync(child.path)).toBe(false)
+})
+
+test.each<[string, (child: WorktreeReceipt) => string | undefined]>([
+  ['changes', () => undefined],
+  [
+    'a repository that was moved',
+    ({ repositoryRoot }) => {
+      renameSync(repositoryRoot, `${repositoryRoot} 2027`)
+      return `${repositoryRoot} 2027/a.txt`
+    },
+  ],
+  [
+    "a link to the person's files in its place",
+    ({ path, repositoryRoot }) => {
+      rmSync(path, { recursive: true })
+      symlinkSync(repositoryRoot, path)
+      return join(repositoryRoot, 'a.txt')
+    },
+  ],
+])("a deleted task's worktree is removed with %s", async (_what, change) => {
+  const { manager, fork } = await setUp()
+  const child = await fork('child')
+  writeFileSync(join(child.path, 'new.txt'), '')
+  const theirs = change(child)
+  await manager.discard(child)
+  expect(readdirSync(dirname(dirname(child.path)))).toEqual(['integration'])
+  expect(await manager.receipts()).toMatchObject([{ kind: 'integration' }])
+  if (theirs) expect(existsSync(theirs)).toBe(true)
+  await expect(manager.discard({ ...child, path: child.repositoryRoot })).rejects.toThrow('outside')
 })
 
 test('an owner has an integration worktree in each repository, and gets a deleted one back with its work', async () => {
@@ -201,7 +228,7 @@ test.each<[string, (child: WorktreeReceipt) => unknown]>([
   const { manager, fork } = await setUp()
   const child = await fork('child')
   tamper(child)
-  await expect(manager.cleanup(child, { discardChanges: true })).rejects.toThrow(sentence)
+  await expect(manager.cleanup(child)).rejects.toThrow(sentence)
   expect(textIn(child.path)).toBe(LINES)
 })
 

@@ -44,7 +44,7 @@ import {
   writePickNote,
   writeReceipt,
 } from './receipts.ts'
-import { verifyReceipt } from './verify-receipt.ts'
+import { assertManagedPlace, verifyReceipt } from './verify-receipt.ts'
 
 /**
  * Owns the git worktrees in which several tasks change one repository side by side, away from the person's checkout.
@@ -176,14 +176,14 @@ export class WorktreeManager {
     })
   }
 
-  /** Removes a worktree. Its branch and commits stay in the repository. */
-  async cleanup(receipt: WorktreeReceipt, { discardChanges = false } = {}): Promise<void> {
+  /** Removes a worktree without changes. Its branch and commits stay in the repository. */
+  async cleanup(receipt: WorktreeReceipt): Promise<void> {
     await this.#inTurn(receipt, async () => {
       const worktree = await this.#verify(receipt)
       await readWorktree(worktree, async git => {
-        if (!discardChanges && (await statusOf(git)).length > 0)
+        if ((await statusOf(git)).length > 0)
           throw new Error('A managed worktree with uncommitted changes cannot be cleaned up.')
-        if (!discardChanges && unfinishedOperations(worktree).length > 0)
+        if (unfinishedOperations(worktree).length > 0)
           throw new Error('A managed worktree with an in-progress Git operation cannot be cleaned up.')
       })
       // By force also when it is clean: git would look into the worktree once more, and here it must not.
@@ -191,6 +191,16 @@ export class WorktreeManager {
     })
     await deleteReceipt(this.#ensureRoot(), receipt)
     await removeEmptyParents(receipt.path, this.#ensureRoot())
+  }
+
+  /**
+   * Removes the worktree of a task that is deleted, with its changes. It needs no sound repository: the person may have
+   * moved or deleted theirs.
+   */
+  async discard(receipt: WorktreeReceipt): Promise<void> {
+    assertManagedPlace(this.#ensureRoot(), receipt)
+    await this.#oneAtATime(() => this.#remove(receipt, false))
+    await deleteReceipt(this.#ensureRoot(), receipt)
   }
 
   async #add(
@@ -219,7 +229,7 @@ export class WorktreeManager {
       await writeReceipt(this.#ensureRoot(), receipt)
       return receipt
     } catch (error) {
-      await this.#discard(receipt, isNewBranch)
+      await this.#remove(receipt, isNewBranch)
       // Git names the files that it could not write, but not the reason.
       const isFull = /unable to write/.test(errMessage(error))
       throw isFull ? new Error(`${errMessage(error)}\nThe disk may be full.`) : error
@@ -242,16 +252,16 @@ export class WorktreeManager {
   }
 
   /**
-   * Takes back what there is of a worktree that could not be made. Git may have been stopped, and the sandbox with it, so
-   * this needs one of its own.
+   * Removes whatever there is of a worktree, then has its repository forget it, if that can be. When git was stopped
+   * while it made the worktree, the sandbox was too, so this needs one of its own.
    */
-  async #discard(receipt: WorktreeReceipt, isNewBranch: boolean): Promise<void> {
+  async #remove(receipt: WorktreeReceipt, withBranch: boolean): Promise<void> {
     const { path, branch, baseCommit } = receipt
     await removeTree(path)
     await this.#inRepository(receipt, async git => {
       await git(unregister(path), { accept: [0, 128] })
-      if (isNewBranch) await git(['update-ref', '-d', `refs/heads/${branch}`, baseCommit])
-    }).catch(() => {}) // The first failure is the one to report.
+      if (withBranch) await git(['update-ref', '-d', `refs/heads/${branch}`, baseCommit])
+    }).catch(() => {}) // The folder is gone, and why it could not be made is the failure to report.
     await removeEmptyParents(path, this.#ensureRoot())
   }
 

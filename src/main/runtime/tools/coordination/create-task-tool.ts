@@ -105,7 +105,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
       await sender.interrupt(conversationId).catch(logFailure)
       await conversations.remove({ conversationId }).catch(logFailure)
     } else if (worktree) {
-      await worktrees.cleanup(worktree, { discardChanges: true }).catch(logFailure)
+      await worktrees.discard(worktree).catch(logFailure)
       await isolatedTasks.removeAbandonedIntegrations().catch(logFailure)
     }
   }

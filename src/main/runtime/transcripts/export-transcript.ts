@@ -1,9 +1,14 @@
 import { replaceFile } from '../../../node/replace-file.ts'
 import type { Dialogs } from '../../../platform/contract.ts'
-import { type DbHandle, threadForConversation } from '../../db/index.ts'
-import { conversationMarkdown } from '../../documents/export/transcript.ts'
+import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
+import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
+import { type DbHandle, listMessages, type MessageRecord, threadForConversation } from '../../db/index.ts'
+import { conversationMarkdown, messagesToItems } from '../../documents/export/transcript.ts'
 import { requireConversation, UNTITLED } from '../tasks/conversation-summary.ts'
 import type { Transcripts } from './transcripts.ts'
+
+/** The most that the daemon and the database each give at once. */
+const PAGE = 1000
 
 export interface TranscriptExport {
   db: DbHandle
@@ -18,7 +23,8 @@ export async function exportTranscript(
 ): Promise<boolean> {
   const task = requireConversation(db, conversationId)
   const thread = threadForConversation(db, conversationId)
-  const items = thread ? await transcripts.items(thread.id, 1000) : []
+  const newest = thread ? await transcripts.items(thread.id, PAGE) : []
+  const items = [...storedBefore(newest[0], conversationId, db), ...newest]
   const title = task.title?.trim() || UNTITLED
   const path = await dialogs.saveFile({
     title: 'Export conversation',
@@ -27,6 +33,18 @@ export async function exportTranscript(
   })
   if (path) await replaceFile(path, conversationMarkdown(title, task.createdAt, items))
   return path !== null
+}
+
+/** What was said before the daemon's newest items: a long task has more than it gives. */
+function storedBefore(first: ThreadItem | undefined, conversationId: string, db: DbHandle): ThreadItem[] {
+  const earlier: ThreadItem[] = []
+  let page: MessageRecord[] = []
+  do {
+    page = listMessages(db, conversationId, { beforeSequence: page[0]?.sequence, limit: PAGE })
+    const before = page.filter(({ createdAt }) => first && createdAt < first.createdAt)
+    earlier.unshift(...messagesToItems(before, LOCAL_USER_ID))
+  } while (page.length === PAGE)
+  return earlier
 }
 
 const slugFileName = (title: string): string =>

@@ -105,6 +105,45 @@ test('a task starts with all that was chosen, and its first message is sent once
   expect(await fieldText()).toBe('')
 })
 
+test('nothing is sent while a dropped file is on its way', async () => {
+  await page.keyboard.type('Read the prices')
+  // As slow as a network drive.
+  process.kill(orvo.pid, 'SIGSTOP')
+  try {
+    await dropFiles(page, [file('prices.txt', 'Rye costs 5.50.')])
+    await page.getByText('Adding 1 file…').waitFor()
+    await messageField(page).press('Enter')
+    expect(await button(page, 'Send message').isDisabled()).toBe(true)
+  } finally {
+    process.kill(orvo.pid, 'SIGCONT')
+  }
+  await button(page, 'Remove prices.txt').waitFor()
+  expect(await fieldText()).toBe('Read the prices')
+  orvo.service.model([say('Rye is dear.')])
+  await messageField(page).press('Enter')
+  await transcript(page).getByText('Rye is dear.').waitFor()
+  expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Rye costs 5.50.')
+})
+
+test('a first message is sent also when the person opens something else before the conversation has loaded', async () => {
+  const loading = pause()
+  await page.route(/conversation-screen.*js/, async route => {
+    await loading.here()
+    await route.continue()
+  })
+  await page.reload()
+  orvo.service.model([say('Baked.')])
+  await messageField(page).fill('Bake at once')
+  await messageField(page).press('Enter')
+  await loading.reached
+  await page.getByRole('navigation').getByText('Bake at once').waitFor()
+  await button(page, 'Library').click()
+  loading.release()
+  await expect.poll(() => JSON.stringify(orvo.service.asked.at(-1)?.messages)).toContain('Bake at once')
+  await page.unroute(/conversation-screen/)
+  expect(routeOf(page)).toMatch(/^\/files/)
+})
+
 test('what was written for a new task stays until it is sent or begun afresh, and a prompt goes in front', async () => {
   const choosePrompt = async (typed: string, option: string) => {
     await page.keyboard.press('ControlOrMeta+k')

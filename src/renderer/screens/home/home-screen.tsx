@@ -88,9 +88,9 @@ function HomeScreen() {
 
   return (
     <AttachmentDropSurface
-      conversationId={conversationId}
       disabled={task.pending || attachments.picking}
-      onImported={attachments.add}
+      importing={attachments.importing}
+      onDropped={attachments.importDropped}
       onError={reportAs(COPY.home.attachError)}
     >
       <AppHeader />
@@ -117,6 +117,7 @@ function HomeScreen() {
             minRows={3}
             attachments={attachments.list}
             attachmentPending={attachments.picking}
+            attachmentsArriving={attachments.importing > 0}
             onAttach={attachments.pick}
             onRemoveAttachment={attachments.remove}
             webEnabled={choices.webEnabled}

@@ -27,9 +27,9 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
 
   return (
     <AttachmentDropSurface
-      conversationId={conversation.id}
       disabled={chat.pending || chat.picking}
-      onImported={actions.addAttachments}
+      importing={chat.importing}
+      onDropped={actions.importDropped}
       onError={actions.showRefusedFiles}
     >
       <Transcript {...task} actions={actions} scroll={scroll} />
@@ -73,6 +73,7 @@ export function ChatColumn({ reconnecting, ...task }: TranscriptProps & { reconn
             placeholder={composerPlaceholder(stream.snapshot, mission)}
             attachments={chat.attachments}
             attachmentPending={chat.picking}
+            attachmentsArriving={chat.importing > 0}
             onAttach={actions.pickAttachments}
             onRemoveAttachment={actions.removeAttachment}
             webEnabled={conversation.webEnabled}

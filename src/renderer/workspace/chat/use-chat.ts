@@ -50,7 +50,7 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
     beginEdit: edit.begin,
     cancelEdit: edit.cancel,
     pickAttachments: attachments.pick,
-    addAttachments: attachments.add,
+    importDropped: attachments.importDropped,
     removeAttachment: (artifactId: string) => attachments.remove(artifactId),
     showRefusedFiles,
     dismissFailure(): void {
@@ -76,6 +76,7 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
     draftKey,
     attachments: attachments.list,
     picking: attachments.picking,
+    importing: attachments.importing,
     pending: sender.pending,
     error: sender.error,
     needsAccount: sender.needsAccount,

@@ -1,25 +1,23 @@
 import { Upload } from 'lucide-react'
 import { type ClipboardEvent, type DragEvent, type ReactNode, useEffect, useState } from 'react'
-import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { Spinner } from '../../foundation/kit/feedback/spinner.tsx'
 import { useNativeOverlay } from '../../foundation/kit/popups/native-overlay.tsx'
-import { getBridge } from '../../foundation/link/index.ts'
 
 interface AttachmentDropSurfaceProps {
-  conversationId: string
   disabled: boolean
-  onImported: (files: ArtifactRef[]) => void
+  /** How many dropped files are on their way. */
+  importing: number
+  onDropped: (files: File[]) => void
   onError: (failure: unknown) => void
   children: ReactNode
 }
 
-/** Imports the files that are dropped on its content as attachments of a task. */
+/** Takes the files that are dropped on its content, and shows that they are on their way. */
 export function AttachmentDropSurface(props: AttachmentDropSurfaceProps) {
-  const { conversationId, disabled, onImported, onError, children } = props
+  const { disabled, importing, onDropped, onError, children } = props
   // A drag enters and leaves every element that it crosses, so it is over the surface while more entered than left.
   const [depth, setDepth] = useState(0)
-  const [importing, setImporting] = useState(0)
 
   useEffect(() => {
     const listening = new AbortController()
@@ -28,13 +26,10 @@ export function AttachmentDropSurface(props: AttachmentDropSurfaceProps) {
     return () => listening.abort()
   }, [])
 
-  async function importFiles(files: File[]): Promise<void> {
+  function takeFiles(files: File[]): void {
     if (files.length === 0) return
-    const bridge = getBridge()
-    if (disabled || !bridge) return onError(new Error(COPY.attachments.unavailable))
-    setImporting(count => count + files.length)
-    await bridge.attachments.importDroppedFiles(conversationId, files).then(onImported, onError)
-    setImporting(count => count - files.length)
+    if (disabled) onError(new Error(COPY.attachments.unavailable))
+    else onDropped(files)
   }
 
   /** Copied spreadsheet cells are a picture as well as text, and are pasted as text. */
@@ -54,7 +49,7 @@ export function AttachmentDropSurface(props: AttachmentDropSurfaceProps) {
       onDragOver={withFiles(transfer => {
         transfer.dropEffect = disabled ? 'none' : 'copy'
       })}
-      onDrop={withFiles(transfer => importFiles([...transfer.files]))}
+      onDrop={withFiles(transfer => takeFiles([...transfer.files]))}
       onPaste={refusePastedFiles}
     >
       {children}

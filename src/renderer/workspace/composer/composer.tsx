@@ -28,6 +28,8 @@ interface ComposerProps extends ComposerOptions, ModelChoice {
   placeholder?: string
   attachments: readonly ArtifactRef[]
   onRemoveAttachment: (artifactId: string) => void
+  /** Nothing is sent meanwhile: the message would go without them. */
+  attachmentsArriving: boolean
   /** The host's own controls for the bottom row. */
   contextControls?: ReactNode
   sendLabel?: string
@@ -48,6 +50,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   const message = { text: text.trim(), attachments }
   const hasMessage = message.text !== '' || attachments.length > 0
   const excess = excessOf(message)
+  const isBlocked = pending || props.attachmentsArriving || excess !== undefined
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a later caret is meant for the next composer.
   useEffect(() => {
@@ -57,7 +60,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
   }, [])
 
   async function submit(): Promise<void> {
-    if (!hasMessage || excess || pending) return
+    if (!hasMessage || isBlocked) return
     field.current?.focus()
     if (await submitDraft(draftKey, onSubmit)) dictation.dismissFailure()
   }
@@ -80,7 +83,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
       // The text is what this composer showed last. Who has left it may be writing something else in the next one by now.
       const isStillThere = readDraft(draftKey) === text
       const message = { text: withTranscript(text, transcript).trim() }
-      const sent = sendNow && !pending && !excess && (await onSubmit(message))
+      const sent = sendNow && !isBlocked && (await onSubmit(message))
       const draft = readDraft(draftKey)
       if (!sent) setText(withTranscript(draft, transcript))
       else if (isStillThere) setText(withoutSubmitted(draft, text.trim()))
@@ -145,7 +148,7 @@ export const Composer = memo(function Composer(props: ComposerProps) {
               label={props.sendLabel}
               quiet={dictating}
               pending={pending}
-              disabled={!hasMessage || excess !== undefined}
+              disabled={!hasMessage || isBlocked}
               onClick={submit}
             />
           )}

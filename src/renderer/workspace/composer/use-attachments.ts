@@ -1,7 +1,8 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { ArtifactRef } from '../../../shared/tasks/message-parts.ts'
-import { mutatePath } from '../../foundation/link/index.ts'
+import { COPY } from '../../foundation/copy/index.ts'
+import { getBridge, mutatePath } from '../../foundation/link/index.ts'
 import { returnToMessageField } from '../../foundation/message-field.ts'
 
 /** The files that go with the next message. `onOutcome` gets the error of a failed import, else no argument. */
@@ -14,6 +15,17 @@ export function useAttachments(conversationId: string, onOutcome: (failure?: unk
     returnToMessageField()
   }
 
+  /** How many dropped files are on their way, which can take long from a network drive. */
+  const [importing, setImporting] = useState(0)
+
+  async function importDropped(files: File[]): Promise<void> {
+    const bridge = getBridge()
+    if (!bridge) return onOutcome(new Error(COPY.attachments.unavailable))
+    setImporting(count => count + files.length)
+    await bridge.attachments.importDroppedFiles(conversationId, files).then(add, error => onOutcome(error))
+    setImporting(count => count - files.length)
+  }
+
   const picker = useMutation({
     mutationFn: () => mutatePath('artifacts.pickAttachments', { conversationId }),
     onSuccess: add,
@@ -24,7 +36,8 @@ export function useAttachments(conversationId: string, onOutcome: (failure?: unk
     list,
     picking: picker.isPending,
     pick: () => picker.mutate(),
-    add,
+    importing,
+    importDropped,
     remove: (...ids: string[]) => replace(current => current.filter(({ id }) => !ids.includes(id))),
     replace,
   }

@@ -163,6 +163,15 @@ describe('a pasted GitHub token', () => {
     expect(await registry.status('github')).toMatchObject({ state: 'needs-setup', reason })
   })
 
+  test('that works is not lost to a mistyped one', async () => {
+    const { registry, githubToken, tokensSent } = await signedIn({ login: 'ada' }, REJECTION, {})
+    await githubToken.set(PASTED)
+    expect(await githubToken.set('mistyped')).toMatchObject({ refusal: expect.stringContaining('rejected') })
+    expect(await registry.status('github')).toMatchObject({ accountLabel: 'ada' })
+    await registry.invoke('github', ACCOUNT_GET)
+    expect(tokensSent()).toEqual([PASTED, 'mistyped', PASTED])
+  })
+
   test.each([
     [PASTED, REJECTION, /^GitHub rejected that token\. Check that it is valid/, false],
     [`${PASTED}\nmore`, {}, /^GitHub rejected that token\.$/, false],

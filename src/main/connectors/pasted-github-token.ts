@@ -23,9 +23,12 @@ export class PastedGitHubToken {
     this.#registry.register(new GitHubConnectorAdapter({ secrets: store }))
   }
 
-  /** Stores the token and tries it. A rejected one is removed again; one that could not be tried stays. */
+  /** Stores the token and tries it. One that is rejected gives way to the one before; one that could not be tried stays. */
   async set(token: string): Promise<TokenVerdict> {
     if (!isSendableToken(token.trim())) return { refusal: REJECTED }
+    const before = await this.#store
+      .withSecret(GITHUB_SECRET_REFERENCE, async stored => stored)
+      .catch(() => undefined)
     await this.#store.setSecret(GITHUB_SECRET_REFERENCE, token)
     try {
       const { data: account } = await this.#registry.invoke('github', { operation: 'account.get', input: {} })
@@ -39,7 +42,8 @@ export class PastedGitHubToken {
         return { refusal: `The token was stored, but validating it failed: ${cause}` }
       }
       // The rejection is what the person has to hear, also when the token cannot be removed.
-      await this.clear().catch(() => {})
+      const takeBack = before ? this.#store.setSecret(GITHUB_SECRET_REFERENCE, before) : this.clear()
+      await takeBack.catch(() => {})
       return { refusal: `${REJECTED} Check that it is valid and has the intended repository access.` }
     }
   }

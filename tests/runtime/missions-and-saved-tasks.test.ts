@@ -375,6 +375,10 @@ test('each run of a saved task is a new task, and its history tells how it ended
 
   const run = await orvo.services.conversations.get((await runNow()).conversationId)
   await expect.poll(outcomes).toEqual(['completed'])
+  const isToldOfRun = orvo.service.asked.map(asked =>
+    JSON.stringify(asked).includes('This is a run of a saved task.'),
+  )
+  expect(isToldOfRun).toEqual([false, true])
   expect(run).toMatchObject({ title: 'Report', workspacePath: orvo.workspace })
   expect(await orvo.services.threads.get({ threadId: run.threadId ?? '' })).toMatchObject({ attended: false })
 

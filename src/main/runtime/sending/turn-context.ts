@@ -12,14 +12,14 @@ const PLATFORM =
 export const turnContext = (
   workspace: string | null,
   memories?: string,
-  news?: string,
+  notes: readonly string[] = [],
 ): Record<string, string> => ({
   environment: [
     workspaceLine(workspace),
     `Platform: ${PLATFORM}`,
     // The person's own time, which in UTC may be of another day. Swedish writes it as YYYY-MM-DD hh:mm:ss.
     `Date: ${new Date().toLocaleString('sv').slice(0, 16)} (${Intl.DateTimeFormat().resolvedOptions().timeZone})`,
-    ...(news ? [news] : []),
+    ...notes,
   ].join('\n'),
   ...(memories !== undefined && { memories }),
 })

@@ -2,7 +2,12 @@ import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
 import { isFromTask } from '../../../shared/tasks/message-parts.ts'
 import { isMissionTerminal } from '../../../shared/tasks/missions.ts'
-import { missionRunForConversation, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
+import {
+  missionRunForConversation,
+  openRunForConversation,
+  renderRememberedFacts,
+  type ThreadRecord,
+} from '../../db/index.ts'
 import type { Continuation, OutgoingMessage } from '../../ipc/services.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import { attempt } from '../threads/logging.ts'
@@ -60,7 +65,11 @@ export class TurnStarter {
     const memories = attempt('memory.context_failed', () => renderRememberedFacts(db))
     const workspace = cwd === defaultWorkspace ? null : cwd
     const { clientMessageId } = request
-    const additionalContext = turnContext(workspace, memories, isContinuation ? request.news : undefined)
+    const notes = [
+      ...(openRunForConversation(db, request.conversationId) ? ['This is a run of a saved task.'] : []),
+      ...(isContinuation && request.news ? [request.news] : []),
+    ]
+    const additionalContext = turnContext(workspace, memories, notes)
     const mission = missionRunForConversation(db, request.conversationId)
     const missionHasEnded = mission && isMissionTerminal(mission.state)
     const common = { threadId, clientMessageId, additionalContext, missionHasEnded }

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from '
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { createConversation } from '../../src/main/db/index.ts'
+import { appendMessage, createConversation } from '../../src/main/db/index.ts'
 import { writeReceipt } from '../../src/main/runtime/worktrees/receipts.ts'
 import { git, makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
 import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
@@ -81,6 +81,22 @@ test('a task that reads only a part of what others said, or of their list, is to
     { role: 'person', text: `${'y'.repeat(2000)}… (1 more characters)` },
     { role: 'assistant', text: `${'x'.repeat(10_000)}… (4300 more characters)` },
   ])
+
+  const list = join(orvo.workspace, 'list.csv')
+  writeFileSync(list, 'Rye')
+  const conversationId = other.id
+  const [artifact] = await orvo.services.artifacts.importDroppedFiles({ conversationId, paths: [list] })
+  if (artifact)
+    appendMessage(orvo.db, {
+      conversationId,
+      authorId: LOCAL_USER_ID,
+      parts: [{ v: 1, type: 'artifact', artifact }],
+    })
+  expect((await use('read_task', { task_id: other.id })).task.recent_messages.at(-1)).toEqual({
+    role: 'person',
+    text: '',
+    files: ['list.csv'],
+  })
 
   const listed = async (more: number) => {
     for (let count = 0; count < more; count++)

@@ -58,7 +58,8 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
     args: z.strictObject({}),
   },
   read_task: {
-    description: 'Inspect one task and its recent conversation before deciding what to do next.',
+    description:
+      'Inspect one task and its recent conversation before deciding what to do next. Only that task can read the files in its messages: ask it with message_task.',
     args: oneTask,
   },
   create_task: {

@@ -58,11 +58,15 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           workspace_path: task.workspacePath,
           queued_messages: task.queuedMessages,
           ...(await taskOutcome(coordination, task.id)),
-          recent_messages: listMessages(db, task.id, { limit: 16 }).map(({ authorId, parts }, at, all) => ({
-            role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
-            // The newest is the task's answer.
-            text: beginningOf(messageText(parts), at === all.length - 1 ? 10_000 : 2000),
-          })),
+          recent_messages: listMessages(db, task.id, { limit: 16 }).map(({ authorId, parts }, at, all) => {
+            const files = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact.name] : []))
+            return {
+              role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
+              // The newest is the task's answer.
+              text: beginningOf(messageText(parts), at === all.length - 1 ? 10_000 : 2000),
+              ...(files.length > 0 && { files }),
+            }
+          }),
         },
       })
     },

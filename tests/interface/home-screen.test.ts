@@ -125,24 +125,30 @@ test('nothing is sent while a dropped file is on its way', async () => {
   expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Rye costs 5.50.')
 })
 
-test('a first message is sent also when the person opens something else before the conversation has loaded', async () => {
-  const loading = pause()
-  await page.route(/conversation-screen.*js/, async route => {
-    await loading.here()
-    await route.continue()
-  })
-  await page.reload()
-  orvo.service.model([say('Baked.')])
-  await messageField(page).fill('Bake at once')
-  await messageField(page).press('Enter')
-  await loading.reached
-  await page.getByRole('navigation').getByText('Bake at once').waitFor()
-  await button(page, 'Library').click()
-  loading.release()
-  await expect.poll(() => JSON.stringify(orvo.service.asked.at(-1)?.messages)).toContain('Bake at once')
-  await page.unroute(/conversation-screen/)
-  expect(routeOf(page)).toMatch(/^\/files/)
-})
+test.each([
+  ['Bake at once', 'Library'],
+  ['Bake it now', 'Bake it now'],
+])(
+  'the first message "%s" is sent also when the person opens "%s" before the conversation has loaded',
+  async (text, opened) => {
+    const loading = pause()
+    await page.route(/conversation-screen.*js/, async route => {
+      await loading.here()
+      await route.continue()
+    })
+    await page.reload()
+    orvo.service.model([say('Baked.')])
+    await messageField(page).fill(text)
+    await messageField(page).press('Enter')
+    await loading.reached
+    await page.getByRole('navigation').getByText(text).waitFor()
+    await page.getByRole('navigation').getByText(opened, { exact: true }).click()
+    loading.release()
+    await expect.poll(() => JSON.stringify(orvo.service.asked.at(-1)?.messages)).toContain(text)
+    await page.unroute(/conversation-screen/)
+    expect(routeOf(page).startsWith('/files')).toBe(opened === 'Library')
+  },
+)
 
 test('what was written for a new task stays until it is sent or begun afresh, and a prompt goes in front', async () => {
   const choosePrompt = async (typed: string, option: string) => {

@@ -48,10 +48,11 @@ export function useStartTask(conversationId: string, choices: TaskChoices) {
       if (!unmounted.current) {
         const handoff: TaskHandoff = { clientMessageId, parts, title, send: true }
         await navigate(taskPath(task.id), { state: { handoff } })
-        if (location.hash === `#${taskPath(task.id)}`) return
+        // The router keeps a location's state there. The address alone would not tell: the person can have opened the
+        // task from the sidebar before the conversation's code had loaded, and that took the place of this navigation.
+        if (history.state?.usr?.handoff?.clientMessageId === clientMessageId) return
       }
-      // The person went elsewhere, perhaps before the conversation's code had loaded. If it has sent the message after
-      // all, this sends nothing: the id is the same.
+      // If the conversation has sent the message after all, this sends nothing: the id is the same.
       await mutatePath('threads.send', { conversationId, clientMessageId, parts: parts.filter(isSendable) })
     },
   })

@@ -90,18 +90,19 @@ test('the model hears of an edit that the person has undone, until it edits that
   expect(host.history()?.at(-1)).toEqual(['user', 'Hi.'])
 })
 
-test('the model hears once, and at its next step, of an edit that is undone while it works', async () => {
-  const { host, threadId, text } = await start()
-  const look = call('list_dir', { path: '.' })
-  const undo = async () => {
-    const change = (await host.items(threadId)).find(item => item.type === 'fileChange')
-    await host.client.request('fileChange/undo', { threadId, changeSetId: change?.changeSetId ?? '' })
-  }
-  host.model([edit()], [undo, look], [look], [say('Done.')])
+test('the model hears once, and at its next step, of each edit that is undone while it works', async () => {
+  const { host, threadId, text } = await start({
+    async 'item/tool/call'() {
+      const change = (await host.items(threadId)).findLast(item => item.type === 'fileChange')
+      await host.client.request('fileChange/undo', { threadId, changeSetId: change?.changeSetId ?? '' })
+      return { success: true, contentItems: [] }
+    },
+  })
+  host.model([edit(), mail()], [edit(), mail()], [call('list_dir', { path: '.' })], [say('Done.')])
   await host.run(threadId, 'Work.')
   expect(text()).toBe('before\n')
   const steps = host.history()?.map(step => /has undone .*note\.txt/s.test(String(step)))
-  expect(steps).toEqual([false, false, false, false, false, true, false, false])
+  expect(steps).toEqual([false, false, false, true, false, false, true, false, false])
 })
 
 test('an edit that was stopped before anybody allowed it is not told as one that may have happened', async () => {

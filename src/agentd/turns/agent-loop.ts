@@ -17,7 +17,7 @@ import {
 import { untoldFacts } from './remembered-facts.ts'
 import type { TurnRun, TurnWork } from './run-turn.ts'
 import { type ToolCallServices, toolCalls } from './tool-calls.ts'
-import { undoneEditsNote } from './undone-edits.ts'
+import { countUndoneEdits, undoneEditsNote } from './undone-edits.ts'
 import { webActivity } from './web-activity.ts'
 
 const STEPS = AGENT_LOOP_LIMITS.providerIterations
@@ -46,7 +46,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
     const web = webActivity(store, state, turn)
     const runToolCalls = toolCalls(services, run)
     let usage: TokenUsage = EMPTY_USAGE
-    let toldUndone = run.context.undone
+    let toldUndone = countUndoneEdits(state)
 
     for (let step = 1; step <= STEPS; step++) {
       signal.throwIfAborted()
@@ -55,12 +55,12 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
       const isPaused = state.providerMessages.at(-1)?.stopReason === 'pause_turn'
       if (!isPaused) {
         appendSteeringInput(store, state, running)
-        const undone = undoneEditsNote(state)
+        const undone = countUndoneEdits(state)
         const news = contextBlocks({
           // The last answer may have begun with a summary of all that came before it.
           memories: untoldFacts(state, run.context.memories),
           // Else the model takes an edit that the person undoes meanwhile for lost, and makes it again.
-          undone: undone === toldUndone ? undefined : undone,
+          undone: undone > toldUndone ? undoneEditsNote(state) : undefined,
         })
         toldUndone = undone
         if (news.length > 0) appendProviderMessage(store, state, { role: 'user', content: news })

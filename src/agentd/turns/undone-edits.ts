@@ -20,3 +20,7 @@ export function undoneEditsNote({ items }: ThreadState): string | undefined {
   const files = [...undone].map(path => `\n- ${inOneLine(path)}`).join('')
   return `The person has undone your last edit of these files. Read them again before you build on them, and do not repeat the edit unless you are asked to:${files}`
 }
+
+/** Grows with each undo, also with another one of a file that the note names already. */
+export const countUndoneEdits = ({ items }: ThreadState): number =>
+  [...items.values()].filter(item => stepOutcome(item) === 'undone').length

@@ -163,13 +163,15 @@ describe('a pasted GitHub token', () => {
     expect(await registry.status('github')).toMatchObject({ state: 'needs-setup', reason })
   })
 
-  test('that works is not lost to a mistyped one', async () => {
-    const { registry, githubToken, tokensSent } = await signedIn({ login: 'ada' }, REJECTION, {})
+  test('that works is not lost to a mistyped one, and goes when it is rejected itself', async () => {
+    const { registry, githubToken, tokensSent } = await signedIn({ login: 'ada' }, REJECTION, {}, REJECTION)
     await githubToken.set(PASTED)
     expect(await githubToken.set('mistyped')).toMatchObject({ refusal: expect.stringContaining('rejected') })
     expect(await registry.status('github')).toMatchObject({ accountLabel: 'ada' })
     await registry.invoke('github', ACCOUNT_GET)
     expect(tokensSent()).toEqual([PASTED, 'mistyped', PASTED])
+    await githubToken.set(PASTED)
+    expect(existsSync(file)).toBe(false)
   })
 
   test.each([

@@ -42,7 +42,8 @@ export class PastedGitHubToken {
         return { refusal: `The token was stored, but validating it failed: ${cause}` }
       }
       // The rejection is what the person has to hear, also when the token cannot be removed.
-      const takeBack = before ? this.#store.setSecret(GITHUB_SECRET_REFERENCE, before) : this.clear()
+      const isAnother = before && before !== token.trim()
+      const takeBack = isAnother ? this.#store.setSecret(GITHUB_SECRET_REFERENCE, before) : this.clear()
       await takeBack.catch(() => {})
       return { refusal: `${REJECTED} Check that it is valid and has the intended repository access.` }
     }

@@ -200,6 +200,8 @@ export class WorktreeManager {
   async discard(receipt: WorktreeReceipt): Promise<void> {
     assertManagedPlace(this.#ensureRoot(), receipt)
     await this.#oneAtATime(() => this.#remove(receipt, false))
+    // A container that ran there leaves files of another user.
+    if (existsSync(receipt.path)) throw new Error(`${receipt.path} could not be removed.`)
     await deleteReceipt(this.#ensureRoot(), receipt)
   }
 

@@ -42,8 +42,11 @@ export function browserAction(args: ToolArguments): BrowserAction {
           ? args.modifiers.filter(name => MODIFIERS.includes(name))
           : undefined,
       }
-    case 'wait':
-      return { kind, condition: waitCondition(args), timeoutMs: optionalNumber(args.timeout_ms) || undefined }
+    case 'wait': {
+      // With a text to wait for, `wait_ms` is the longest time.
+      const timeoutMs = optionalNumber(args.timeout_ms || args.wait_ms) || undefined
+      return { kind, condition: waitCondition(args), timeoutMs }
+    }
     case 'tab_list':
       return { kind: 'tabList' }
     case 'tab_switch':
@@ -56,9 +59,9 @@ export function browserAction(args: ToolArguments): BrowserAction {
 }
 
 function waitCondition(args: ToolArguments): WaitCondition {
-  if (typeof args.wait_ms === 'number') return { kind: 'duration', ms: args.wait_ms }
   const text = optionalRawString(args, 'wait_text')
   if (text) return { kind: 'text', text }
+  if (typeof args.wait_ms === 'number') return { kind: 'duration', ms: args.wait_ms }
   const state = args.wait_state === 'attached' ? 'attached' : 'visible'
   return { kind: 'element', target: browserTarget(args), state }
 }

@@ -1,6 +1,8 @@
+import type { BrowserAction } from '../../../shared/browser.ts'
 import { type BrowserService, isBrowserMutationAction } from '../../browser/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
+import { optionalRawString } from '../tools/tool-arguments.ts'
 import { dynamicToolResult, type ToolHandler } from '../tools/tool-call.ts'
 import { browserAction } from './browser-arguments.ts'
 import type { MutationGate } from './mutation-gate.ts'
@@ -21,12 +23,20 @@ const CONTROL_REFUSALS = {
 
 const REFUSED_DOWNLOAD = 'The page began a download, which this browser does not keep. No file was saved.'
 
+/** The others open a tab, or name one themselves. */
+const isOnActiveTab = (action: BrowserAction): boolean =>
+  !['tabList', 'tabSwitch', 'tabClose'].includes(action.kind) && !('newTab' in action && action.newTab)
+
 /** Lets the agent drive its task's browser, which the first call opens. */
 export function browserTool({ browser, gate, artifacts, threads }: BrowserToolOptions): ToolHandler {
   return async function handleBrowserTool({ threadId, turnId, callId, args }) {
     const action = browserAction(args)
-    const { control } = await browser.connect(threadId)
+    const { control, activeTabId } = await browser.connect(threadId)
     if (control !== 'agent') return dynamicToolResult(false, CONTROL_REFUSALS[control])
+
+    const tabId = optionalRawString(args, 'tab_id')
+    if (tabId && tabId !== activeTabId && isOnActiveTab(action))
+      await browser.perform(threadId, 'agent', { kind: 'tabSwitch', tabId })
 
     if (isBrowserMutationAction(action)) gate.note(action, { turnId, callId })
     const result = await browser.perform(threadId, 'agent', action)

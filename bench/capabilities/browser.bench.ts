@@ -55,6 +55,7 @@ const service = new BrowserService({
   host: window,
   authorizeMutation: async () => true,
   onReceipt: nothing,
+  isBusy: () => false,
 })
 
 let made = 0

@@ -2,8 +2,11 @@ import { existsSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
 import { expect, test } from 'vitest'
 import { engineOf } from '../../platform/chromium/web.fixture.ts'
+import { fakePlatform } from '../../platform/fake.ts'
 import type { BrowserState } from '../../shared/browser.ts'
+import { WindowRegistry } from '../windows/index.ts'
 import { failure, startBrowser, TASK } from './browser.fixture.ts'
+import { BrowserService } from './browser-service.ts'
 
 const SIGN_IN: Record<string, RequestListener> = {
   '/sign-in': (_, response) => response.setHeader('set-cookie', 'user=ada; Max-Age=1000').end('Welcome'),
@@ -49,6 +52,30 @@ test('a killed engine fails the running action at once, and the next use starts 
   expect([service.connectionState(TASK), states.at(-1)?.tabs]).toEqual([null, []])
   await open('/again')
   expect(states.at(-1)?.tabs).toMatchObject([{ title: '/again' }])
+})
+
+test('of the browsers that nobody uses, only the eight used last stay open', async () => {
+  const { profiles } = fakePlatform()
+  const service = new BrowserService({
+    profiles,
+    windowRegistry: new WindowRegistry(),
+    host: { attach() {}, attachBehind() {}, detach() {} },
+    authorizeMutation: async () => true,
+    onReceipt() {},
+    isBusy: taskId => taskId === 'busy' || taskId === 'last',
+  })
+  const idle = Array.from({ length: 8 }, (_, index) => `idle ${index}`)
+  const tasks = ['busy', 'shown', 'handed over', ...idle, 'last']
+  for (const task of tasks) await service.connect(task)
+  service.setVisible('shown', true)
+  service.setControl('handed over', 'takeover', 'human')
+  const states: BrowserState[] = []
+  service.onStateChanged('idle 1', state => states.push(state))
+  // The event comes a moment before the task is called idle.
+  for (const task of ['shown', 'idle 0', 'last']) service.endTurn(task)
+  expect(tasks.filter(task => !service.connectionState(task))).toEqual(['idle 1'])
+  expect(states.at(-1)?.tabs).toEqual([])
+  expect((await service.connect('idle 1')).tabs).toHaveLength(1)
 })
 
 test('there is always an active tab, and the pane shows exactly that one', async () => {

@@ -18,6 +18,8 @@ import { browserPartitionForTask, isAllowedBrowserUrl } from './policy.ts'
 import { TaskBrowser } from './task-browser.ts'
 
 const FIND_TIMEOUT_MS = 5000
+/** Each takes some 200 MB. */
+const MAX_IDLE_BROWSERS = 8
 
 export interface BrowserServiceOptions extends ActionHooks {
   /** Each refuses all permissions and downloads by itself. */
@@ -26,6 +28,8 @@ export interface BrowserServiceOptions extends ActionHooks {
   host: BrowserHost
   /** Which page the agent has handed to the person, if it waits for them since before this browser was opened. */
   handedOver?: (taskId: string) => { url: string | null } | undefined
+  /** Whether a turn of the task's agent is under way, or about to begin. */
+  isBusy: (taskId: string) => boolean
 }
 
 /**
@@ -35,6 +39,7 @@ export interface BrowserServiceOptions extends ActionHooks {
  */
 export class BrowserService {
   readonly #options: BrowserServiceOptions
+  /** The one whose agent used it last stands last. */
   readonly #tasks = new Map<string, TaskBrowser>()
   /** Kept apart from the tasks: the pane listens before there is a browser, and across a disconnect. */
   readonly #stateListeners = new ListenerMap<BrowserState>()
@@ -112,8 +117,24 @@ export class BrowserService {
 
   /** What the agent's turn has left in the queue is dropped, and what it has begun ends at its next step. */
   endTurn(taskId: string): void {
-    const control = this.#tasks.get(taskId)?.control
-    if (control) control.turn++
+    const browser = this.#tasks.get(taskId)
+    if (!browser) return
+    browser.control.turn++
+    this.#tasks.delete(taskId)
+    this.#tasks.set(taskId, browser)
+    this.#closeIdle(taskId)
+  }
+
+  /** @param ended The task whose turn has just ended, and may still be called busy. */
+  #closeIdle(ended: string): void {
+    const idle = [...this.#tasks.values()].filter(
+      ({ taskId, control, pane }) =>
+        control.value === 'agent' && !pane.isVisible && (taskId === ended || !this.#options.isBusy(taskId)),
+    )
+    for (const browser of idle.slice(0, -MAX_IDLE_BROWSERS)) {
+      void this.disconnect(browser.taskId)
+      this.#emitEnd(browser)
+    }
   }
 
   /** Whether a page has begun a download since this was last asked. None is kept. */
@@ -208,8 +229,7 @@ export class BrowserService {
       lost: () => {
         if (!isCurrent()) return
         void this.#close(taskId)
-        // Nobody asked for this end, so the pane is told: a state without tabs. The next use connects anew.
-        this.#emitState({ ...browser.describe(), control: 'agent' })
+        this.#emitEnd(browser)
       },
     })
     const handOver = handedOver?.(taskId)
@@ -230,6 +250,11 @@ export class BrowserService {
     const browser = this.#tasks.get(taskId)
     this.#tasks.delete(taskId)
     await browser?.close()
+  }
+
+  /** Nobody asked for this end, so the pane is told: a state without tabs. The next use connects anew. */
+  #emitEnd(browser: TaskBrowser): void {
+    this.#emitState({ ...browser.describe(), control: 'agent' })
   }
 
   #emitState(state: BrowserState): void {

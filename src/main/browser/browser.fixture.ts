@@ -39,6 +39,7 @@ export async function startBrowser(routes: Record<string, string | RequestListen
     host,
     authorizeMutation: authorize,
     onReceipt: receipt => receipts.push(receipt),
+    isBusy: () => false,
   })
   const as =
     (actor: BrowserActor) =>

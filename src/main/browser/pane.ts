@@ -14,7 +14,7 @@ export class Pane {
   readonly #host: BrowserHost
   /** As long as these are tiny, the platform lays a hidden view out at an ordinary size instead. */
   #bounds: Bounds = { x: 0, y: 0, width: 1, height: 1 }
-  #visible = false
+  isVisible = false
   #view: View | undefined
   #attached: View | undefined
 
@@ -41,7 +41,7 @@ export class Pane {
   }
 
   setVisible(visible: boolean): void {
-    this.#visible = visible
+    this.isVisible = visible
     this.#sync()
   }
 
@@ -59,7 +59,7 @@ export class Pane {
   }
 
   #sync(): void {
-    const wanted = this.#visible ? this.#view : undefined
+    const wanted = this.isVisible ? this.#view : undefined
     if (wanted === this.#attached) return
     if (this.#attached) this.#host.detach(this.#attached)
     this.#attached = undefined

@@ -39,6 +39,7 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
     onReceipt,
     handedOver: threadId =>
       threads.marksOf(threadId).awaitsHandBack ? { url: handOverUrl(db, threadId) } : undefined,
+    isBusy: threadId => threads.isBusy(threadId),
   })
 
   events.on('turnEnded', ({ threadId }) => browser.endTurn(threadId))

@@ -2,6 +2,7 @@ import type { PageRequest, ProbeAnswer, ProbeCondition } from '../page-requests.
 import { renderedText } from './components.ts'
 import { hasFocus, isVisible, locate } from './elements.ts'
 import { interact } from './interact.ts'
+import { isLoading, untilLoaded } from './loading.ts'
 import { focusedElement, snapshot } from './snapshot.ts'
 import { withAllDrawn } from './undrawn-parts.ts'
 
@@ -14,11 +15,13 @@ const IS_PDF = 'This is a PDF, which cannot be read here. Use web_fetch for its 
 
 respond(answer(request))
 
-function answer(request: PageRequest): unknown {
+async function answer(request: PageRequest): Promise<unknown> {
   switch (request.kind) {
     case 'read':
+      await untilLoaded()
       return read(request.maxChars)
     case 'snapshot':
+      await untilLoaded()
       return snapshot(request.limit)
     case 'focused':
       return focusedElement()
@@ -39,7 +42,7 @@ function read(maxChars: number) {
   const text = textOfPage()
     .replace(/\n{3,}/g, '\n\n')
     .trim()
-  return { text: text.slice(0, maxChars), truncated: text.length > maxChars }
+  return { text: text.slice(0, maxChars), truncated: text.length > maxChars || isLoading() }
 }
 
 function probe(condition: ProbeCondition): ProbeAnswer {

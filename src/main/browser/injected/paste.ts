@@ -83,4 +83,4 @@ const shownIn = (editor: HTMLElement) =>
 const inTwoDigits = (part: string) => part.replace(/^\d$/, '0$&')
 
 /** Not by "setTimeout": a page that clears all timers there are would end this one too. */
-const pause = (delay: number) => scheduler.postTask(() => {}, { delay })
+export const pause = (delay: number) => scheduler.postTask(() => {}, { delay })

@@ -54,6 +54,7 @@ export type InteractionRefusal =
   | 'value-not-accepted'
   | 'may-not-be-as-asked-look-before-repeating'
   | 'only-the-person-can-choose-a-file'
+  | 'fields-are-missing-or-invalid-see-snapshot'
 
 /** False means "not yet". */
 export type ProbeAnswer = boolean | 'invalid-selector' | 'stale'

@@ -342,6 +342,27 @@ test('a click does what a person would see of it, and says what the page wanted 
   expect(await read()).toMatch(/Lyon hover menu/)
 })
 
+test('a click fails where fields hold a form back, and not where a page merely looks at them', async () => {
+  const form = (button: string) => `<form action=/sent><input required><button>${button}</button></form>`
+  const { agent, open, refs } = await startBrowser({
+    '/': `${form('Book')}<x-form></x-form><form onsubmit="return false">
+        <button onclick="this.dispatchEvent(new Event('invalid'))">Search</button></form>
+      <form id=terms><input required><input type=checkbox title=Agree onclick="terms.checkValidity()"></form><script>
+      customElements.define('x-form', class extends HTMLElement {
+        constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '${form('Order')}' }
+      })</script>`,
+  })
+  await open('/')
+  const ref = await refs()
+  for (const name of ['Book', 'Order']) {
+    await expect(agent({ kind: 'click', target: ref(name) })).rejects.toThrow(
+      'fields-are-missing-or-invalid-see-snapshot',
+    )
+  }
+  for (const name of ['Search', 'Agree'])
+    expect(await agent({ kind: 'click', target: ref(name) })).toMatchObject({ ok: true })
+})
+
 test('an element is found where it has moved to, and not the one that took its place', async () => {
   const mail = (name: string) =>
     `<li>${name}<button onclick="out.append('${name} gone ')">Delete</button></li>`

@@ -109,6 +109,10 @@ function isConsequentialButton(button: Element, searches: boolean): boolean {
 
 const isSubmitButton = (element: Element): boolean => submittedBy(element) !== null
 
+/** The form that a click on this element submits, if its fields allow it. */
+export const formSubmittedBy = (element: Element): HTMLFormElement | undefined =>
+  pressedBy(element).flatMap(button => submittedBy(button) ?? [])[0]
+
 function submittedBy(button: Element): HTMLFormElement | null {
   if (button instanceof HTMLButtonElement || button instanceof HTMLInputElement)
     return ['submit', 'image'].includes(button.type) ? button.form : null

@@ -1,5 +1,6 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
-import { elementsIn, matches } from './components.ts'
+import { elementsIn, matches, treeOf } from './components.ts'
+import { formSubmittedBy } from './consequences.ts'
 import { essenceOf, isEditor } from './element-text.ts'
 import { hasFocus, isDisabled, locate } from './elements.ts'
 import { paste } from './paste.ts'
@@ -85,10 +86,29 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
   restoreHints()
   // The page may have answered the press by making something else of the element than was approved.
   if (locate(target, element) !== element) return { ok: false, reason: 'stale' }
-  if (element instanceof HTMLElement) element.click()
-  // An SVG icon with the role of a button has no `click`.
-  else mouse('click', 0)
-  return { ok: true }
+  const isHeldBack = findsInvalid(formSubmittedBy(element), () => {
+    if (element instanceof HTMLElement) element.click()
+    // An SVG icon with the role of a button has no `click`.
+    else mouse('click', 0)
+  })
+  return isHeldBack ? { ok: false, reason: 'fields-are-missing-or-invalid-see-snapshot' } : { ok: true }
+}
+
+/**
+ * Whether the browser, or the page, objects to fields while a form is submitted. The browser then holds the form back, and
+ * says so in a bubble that no script can read.
+ */
+function findsInvalid(form: HTMLFormElement | undefined, submit: () => void): boolean {
+  let isInvalid = false
+  const onInvalid = ({ isTrusted }: Event) => {
+    isInvalid ||= isTrusted
+  }
+  // These events do not leave a shadow tree.
+  const tree = form && treeOf(form)
+  tree?.addEventListener('invalid', onInvalid, true)
+  submit()
+  tree?.removeEventListener('invalid', onInvalid, true)
+  return isInvalid
 }
 
 async function enterText(

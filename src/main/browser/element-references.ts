@@ -24,7 +24,8 @@ export class ElementReferenceStore {
   publish(tabId: string, revision: number, elements: RawElement[]): SnapshotElement[] {
     this.clearTab(tabId)
     return elements.map(raw => {
-      const { tag, role, name, text, disabled } = raw
+      const { tag, name, text, disabled, state } = raw
+      const role = state ? `${raw.role ?? tag}, ${state}` : raw.role
       return { ref: this.add(tabId, revision, raw), tag, role, name, text, disabled }
     })
   }

@@ -34,6 +34,8 @@ export interface RawElement {
   name: string
   text: string
   disabled: boolean
+  /** Such as "checked", or empty. */
+  state: string
   /** What the person has to approve each time, as `consequentialUses` names it. */
   consequential: string[]
   /** The words of the list entry, or of another part of the page, that tell it from what reads alike; else empty. */

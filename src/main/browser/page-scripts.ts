@@ -29,7 +29,7 @@ export function parseRawElements(answer: unknown): RawElement[] {
     .map(raw => ({ ...raw, role: typeof raw.role === 'string' ? raw.role : null }))
 }
 
-const TEXT_MEMBERS = ['selector', 'signature', 'tag', 'name', 'text', 'subject']
+const TEXT_MEMBERS = ['selector', 'signature', 'tag', 'name', 'text', 'state', 'subject']
 
 const isRawElement = (entry: unknown): entry is RawElement =>
   isRecord(entry) &&

@@ -118,7 +118,7 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   },
   browser: {
     description:
-      'Control the task-isolated browser. The sequence is open, then snapshot, then act. click, fill, type and press must target a ref from the most recent snapshot. Every open, back, forward and reload invalidates all refs, so take a new snapshot after any navigation. Each mutation waits on a human approval. Sign-in, verification, captchas and payment are never yours: call request_browser_takeover for them and end your turn. wait takes wait_ms for a fixed sleep, wait_text for text, or ref plus wait_state for an element. Prefer read or snapshot over screenshots, which are large.',
+      'Control the task-isolated browser. The sequence is open, then snapshot, then act. click, fill, type (appends) and press must target a ref from the most recent snapshot. Every open, back, forward and reload invalidates all refs, so take a new snapshot after any navigation. Each mutation waits on a human approval. Sign-in, verification, captchas and payment are never yours: call request_browser_takeover for them and end your turn. wait takes wait_ms for a fixed sleep, wait_text for text, or ref plus wait_state for an element. Prefer read or snapshot over screenshots, which are large.',
     args: z.strictObject({
       action: z.enum(BROWSER_ACTIONS),
       url: z.string().max(4096).optional(),

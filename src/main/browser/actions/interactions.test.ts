@@ -40,17 +40,21 @@ test('a field is called what stands beside it, with its kind, on the card too', 
   const { agent, open, refs, authorize } = await startBrowser({
     '/': `<label><input type=radio name=menu> Meat</label><input type=radio id=v name=menu><label for=v>No <b>meat</b></label>
       <label>Area <select><option>Terrace</option></select></label><label>Notes <textarea>secret</textarea></label>
-      <p id=when>Your day</p><input type=date aria-labelledby="when gone"><input name=zip>`,
+      <p id=when>Your day</p><input type=date aria-labelledby="when gone"><input name=zip><x-box>Or <b>fish</b></x-box><script>
+      customElements.define('x-box', class extends HTMLElement {
+        constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '<label><input type=checkbox><slot></slot></label>' }
+      })</script>`,
   })
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })
   expect(elements.map(({ tag, role, name }) => [role ?? tag, name])).toEqual([
     ['radio', 'Meat'],
     ['radio', 'No meat'],
-    ['select', 'Area'],
-    ['textarea', 'Notes'],
+    ['select, Terrace', 'Area'],
+    ['textarea, filled', 'Notes'],
     ['date', 'Your day'],
     ['input', 'zip'],
+    ['checkbox', 'Or fish'],
   ])
   await agent({ kind: 'click', target: (await refs())('No meat') })
   expect(authorize).toHaveBeenLastCalledWith(expect.objectContaining({ targetSummary: 'radio — No meat' }))
@@ -104,6 +108,7 @@ test('what is drawn only after scrolling is read too, without what is hidden, an
   const { elements } = await agent({ kind: 'snapshot' })
   expect(elements.map(({ tag, text }) => [tag, text])).toEqual([
     ['a', 'the shop'],
+    ['summary', 'More'],
     ['textarea', ''],
   ])
   expect(await agent({ kind: 'read', maxChars: 16 })).toMatchObject({
@@ -361,6 +366,8 @@ test('a click fails where fields hold a form back, and not where a page merely l
   }
   for (const name of ['Search', 'Agree'])
     expect(await agent({ kind: 'click', target: ref(name) })).toMatchObject({ ok: true })
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements[0]).toMatchObject({ role: 'input, invalid' })
 })
 
 test('an element is found where it has moved to, and not the one that took its place', async () => {

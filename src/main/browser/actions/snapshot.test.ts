@@ -1,6 +1,33 @@
 import { expect, test } from 'vitest'
 import { startBrowser } from '../browser.fixture.ts'
 
+test('a snapshot says what is ticked, chosen and filled, also of boxes that a site draws itself', async () => {
+  const cases: [html: string, role: string | null][] = [
+    ['<label><input type=checkbox checked hidden> Terms</label>', 'checkbox, checked'],
+    ['<input type=radio id=card hidden><label for=card>Card</label>', 'radio'],
+    ['<input type=checkbox style="appearance: none; margin: 0; width: 0; height: 0"> Terms', 'checkbox'],
+    ['<b role=switch aria-checked=true>SMS</b>', 'switch, checked'],
+    ['<button aria-pressed=true>Mute</button>', 'button, checked'],
+    ['<input type=checkbox aria-checked=true>', 'checkbox'],
+    ['<b role=tab aria-selected=true>Flights</b>', 'tab, selected'],
+    ['<details open><summary>Can I cancel?</summary></details>', 'summary, open'],
+    ['<button aria-expanded=true>Menu</button>', 'button, open'],
+    ['<input type=email value=secret aria-invalid=true>', 'email, filled, invalid'],
+    ['<select><option>Terrace</select>', 'select, Terrace'],
+    ['<select autocomplete="billing cc-exp-month"><option>01</select>', null],
+  ]
+  const { agent, open, refs, authorize } = await startBrowser({
+    '/': `<input type=checkbox hidden>${cases.map(([html]) => `<div>${html}</div>`).join('')}`,
+  })
+  await open('/')
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements.map(({ role }) => role)).toEqual(cases.map(([, role]) => role))
+  // The card is for the same element, whatever its state.
+  await agent({ kind: 'click', target: (await refs())('Terms') })
+  expect(authorize.mock.lastCall?.[0].targetSummary).toBe('checkbox — Terms')
+  expect((await agent({ kind: 'snapshot' })).elements[0]).toMatchObject({ role: 'checkbox' })
+})
+
 test('a page that is still arriving is read once it is whole, and one that never ends is called truncated', async () => {
   const { agent, open, refs } = await startBrowser({
     '/': '<a href=/flights>Search</a><a href=/endless>Chat</a>',

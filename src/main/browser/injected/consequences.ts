@@ -39,7 +39,7 @@ const hidesFocus = (element: Element): boolean =>
 
 const isField = (element: Element): boolean => matches(element, FIELD) || isEditor(element)
 
-const takesText = (element: Element): boolean =>
+export const takesText = (element: Element): boolean =>
   isField(element) &&
   !matches(element, '[type=checkbox], [type=radio], [type=range], [type=color], [type=file]')
 

@@ -1,4 +1,4 @@
-import { matches, renderedText, treeOf } from './components.ts'
+import { contentOf, matches, renderedText, treeOf } from './components.ts'
 
 export const MAX_ATTRIBUTE_CHARS = 200
 
@@ -18,12 +18,15 @@ export function labelOf(element: Element): string {
 
 /** Without those of fields within, which may have been typed. */
 function wordsOf(label: Element): string {
-  const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT)
+  if (label.closest(TYPED)) return ''
   let words = ''
-  while (texts.nextNode()) {
-    const { parentElement, textContent } = texts.currentNode
-    if (!parentElement?.closest(TYPED)) words += textContent
+  const read = (part: Element) => {
+    for (const node of contentOf(part)) {
+      if (node instanceof Text) words += node.data
+      else if (node instanceof Element && !matches(node, TYPED)) read(node)
+    }
   }
+  read(label)
   return words
 }
 

@@ -10,7 +10,7 @@ import { isKnown, knownElement } from './known-elements.ts'
  * signature also names the document: while a navigation is under way, the engine holds a script back and may run it in
  * the next one, where an element in the same place can read alike.
  */
-export function describe(element: Element): Omit<RawElement, 'number' | 'selector' | 'subject'> {
+export function describe(element: Element): Omit<RawElement, 'number' | 'selector' | 'state' | 'subject'> {
   // Attributes and not properties: in a form, a field named "id" takes the place of `form.id`.
   const attribute = (name: string) => (element.getAttribute(name) ?? '').slice(0, MAX_ATTRIBUTE_CHARS)
   const tag = element.tagName.toLowerCase()
@@ -34,11 +34,19 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)
-  return { signature, tag, role, name, text, disabled: isDisabled(element), consequential }
+  return {
+    signature,
+    tag,
+    role,
+    name,
+    text: text,
+    disabled: isDisabled(element),
+    consequential,
+  }
 }
 
 const INTERACTIVE =
-  'a[href], button, input, textarea, select, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
+  'a[href], button, input, textarea, select, summary, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
 
 export const isUsable = (element: Element): boolean => matches(element, INTERACTIVE) && isVisible(element)
 
@@ -79,7 +87,20 @@ export const isDisabled = (element: Element): boolean =>
 export function isVisible(element: Element): boolean {
   // An element with `display: none` has no box either.
   const { width, height } = element.getBoundingClientRect()
-  return width > 0 && height > 0 && getComputedStyle(element).visibility !== 'hidden'
+  if (width > 0 && height > 0 && getComputedStyle(element).visibility !== 'hidden') return true
+  return matches(element, '[type=checkbox], [type=radio]') && placesOfBox(element).some(isVisible)
+}
+
+/** Where a site shows a box that it draws itself, and hides the true one. */
+function placesOfBox(box: Element): Element[] {
+  const next = box.nextElementSibling
+  const places = [
+    box.closest('label'),
+    next instanceof HTMLLabelElement && next.control === box && next,
+    // It has a place, but no size.
+    box.getClientRects().length > 0 && box.parentElement,
+  ]
+  return places.filter(place => place instanceof Element)
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { RawElement } from '../page-requests.ts'
 import { elementsIn, INTO_SHADOW, treeOf } from './components.ts'
 import { withFormsKnown } from './consequences.ts'
+import { stateOf } from './element-state.ts'
 import { activeElement, alikeTo, describe, isUsable } from './elements.ts'
 import { subjectsOf } from './entries.ts'
 import { numberOf } from './known-elements.ts'
@@ -38,6 +39,7 @@ const rawElement = (
   number: numberOf(element),
   selector: selectorOf(element, paths),
   ...describe(element),
+  state: stateOf(element),
   subject: subjects.get(element) ?? '',
 })
 

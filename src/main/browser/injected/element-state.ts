@@ -1,0 +1,31 @@
+import { matches } from './components.ts'
+import { takesText } from './consequences.ts'
+import { clean } from './element-text.ts'
+
+const MAX_CHOICE_CHARS = 60
+
+/** Of a checkbox that the browser draws, it knows the state itself, whatever the attributes say. */
+const CHECKED = ':checked, :not([type=checkbox], [type=radio]):is([aria-checked=true], [aria-pressed=true])'
+
+/** These hold a part of a card's or of a birth date, which are as private as if they were typed. */
+const PRIVATE_LIST = '[autocomplete*="cc-" i], [autocomplete*=bday i]'
+
+/** What a person sees at a glance, such as "checked". Of what was typed it says only that there is something. */
+export const stateOf = (element: Element): string =>
+  [
+    matches(element, CHECKED) && 'checked',
+    matches(element, '[aria-selected=true]') && 'selected',
+    matches(element, 'details[open] > summary, [aria-expanded=true]') && 'open',
+    element instanceof HTMLSelectElement ? choiceOf(element) : isFilled(element) && 'filled',
+    matches(element, ':user-invalid, [aria-invalid=true]') && 'invalid',
+  ]
+    .filter(Boolean)
+    .join(', ')
+
+function choiceOf(list: HTMLSelectElement): string {
+  if (matches(list, PRIVATE_LIST)) return ''
+  return clean(Array.from(list.selectedOptions, ({ label }) => label).join(' + '), MAX_CHOICE_CHARS)
+}
+
+const isFilled = (field: Element): boolean =>
+  (takesText(field) || matches(field, '[type=file]')) && 'value' in field && field.value !== ''

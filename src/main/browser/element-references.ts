@@ -4,6 +4,8 @@ import { BrowserStaleElementError } from './errors.ts'
 import type { ElementLocator, RawElement } from './page-requests.ts'
 
 const MAX_DESCRIPTION_CHARS = 500
+/** Snapshots are paid for at each step. */
+const MAX_SUBJECT_CHARS = 60
 
 /** The element behind a reference. Its description is what an approval card calls it. */
 export interface ReferencedElement extends ElementLocator {
@@ -23,10 +25,11 @@ export class ElementReferenceStore {
   /** Replaces the tab's references by those of a new snapshot. */
   publish(tabId: string, revision: number, elements: RawElement[]): SnapshotElement[] {
     this.clearTab(tabId)
-    return elements.map(raw => {
-      const { tag, name, text, disabled, state } = raw
+    const texts = textsWithSubjects(elements)
+    return elements.map((raw, index) => {
+      const { tag, name, disabled, state } = raw
       const role = state ? `${raw.role ?? tag}, ${state}` : raw.role
-      return { ref: this.add(tabId, revision, raw), tag, role, name, text, disabled }
+      return { ref: this.add(tabId, revision, raw), tag, role, name, text: texts[index] ?? '', disabled }
     })
   }
 
@@ -52,6 +55,20 @@ export class ElementReferenceStore {
   clearTab(tabId: string): void {
     for (const [ref, stored] of this.#references) if (stored.tabId === tabId) this.#references.delete(ref)
   }
+}
+
+/** The elements' texts, with the subject where the name does not tell an element from the others. */
+function textsWithSubjects(elements: RawElement[]): string[] {
+  const names = new Set<string>()
+  const ambiguous = new Set([''])
+  for (const { name } of elements) (names.has(name) ? ambiguous : names).add(name)
+  let latest = ''
+  return elements.map(({ name, text, subject }) => {
+    // What follows with the same subject needs no repetition.
+    if (!ambiguous.has(name) || !subject || subject === latest) return text
+    latest = subject
+    return [text, `in: ${subject.slice(0, MAX_SUBJECT_CHARS)}`].filter(Boolean).join(' — ')
+  })
 }
 
 function referenced(raw: RawElement): ReferencedElement {

@@ -28,6 +28,22 @@ test('a snapshot says what is ticked, chosen and filled, also of boxes that a si
   expect((await agent({ kind: 'snapshot' })).elements[0]).toMatchObject({ role: 'checkbox' })
 })
 
+test('what has the same name is told apart by what it belongs to', async () => {
+  const month = (name: string) => `<tr><td>${name}<td><a href=/${name}>Download</a>`
+  const question = (words: string) =>
+    `<p>${words} <label><input type=radio>Yes</label><label><input type=radio>No</label></p>`
+  const { agent, open } = await startBrowser({
+    '/': `<table>${month('July')}${month('August')}</table><a href=/x>More</a><a href=/y>More</a>
+      ${question('Do you smoke?')}${question('Do you drive?'.padEnd(100, ' Really?'))}`,
+  })
+  await open('/')
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements.map(({ text }) => text)).toEqual([
+    ...['Download — in: July', 'Download — in: August', 'More', 'More'],
+    ...['in: Do you smoke?', '', `in: ${'Do you drive?'.padEnd(60, ' Really?')}`, ''],
+  ])
+})
+
 test('a page that is still arriving is read once it is whole, and one that never ends is called truncated', async () => {
   const { agent, open, refs } = await startBrowser({
     '/': '<a href=/flights>Search</a><a href=/endless>Chat</a>',

@@ -112,20 +112,25 @@ const isAskedEachTime = (element: Element) => consequentialUses(element).include
 
 const asSubject = (texts: string[]) => clean(texts.join(' '), MAX_ATTRIBUTE_CHARS)
 
-/** What each of these elements is for, as far as the page tells. What only leads somewhere is left out. */
+/**
+ * What each of these elements is for, as far as the page tells. Most links say so themselves, unless several in a table
+ * read alike.
+ */
 export function subjectsOf(elements: Element[], listed = new Set(elements)): Map<Element, string> {
   const groups = new Map<string, Element[]>()
   for (const element of elements) {
-    if (isLink(element)) continue
+    if (isLink(element) && !element.closest('tr, [role=row]')) continue
     const reading = readingOf(element)
     const group = groups.get(reading)
     if (group) group.push(element)
     else groups.set(reading, [element])
   }
   const subjects = new Map<Element, string>()
-  for (const group of groups.values())
-    if (group[0] && listed.has(group[0]))
-      for (const [element, { subject }] of entriesOf(group)) subjects.set(element, subject)
+  for (const group of groups.values()) {
+    const [first] = group
+    if (!first || !listed.has(first) || (group.length === 1 && isLink(first))) continue
+    for (const [element, { subject }] of entriesOf(group)) subjects.set(element, subject)
+  }
   return subjects
 }
 

@@ -63,9 +63,9 @@ function textsWithSubjects(elements: RawElement[]): string[] {
   const ambiguous = new Set([''])
   for (const { name } of elements) (names.has(name) ? ambiguous : names).add(name)
   let latest = ''
-  return elements.map(({ name, text, subject }) => {
-    // What follows with the same subject needs no repetition.
-    if (!ambiguous.has(name) || !subject || subject === latest) return text
+  return elements.map(({ tag, name, text, subject }) => {
+    // What follows with the same subject needs no repetition, and a frame's text is the address to open.
+    if (!ambiguous.has(name) || !subject || subject === latest || tag === 'iframe') return text
     latest = subject
     return [text, `in: ${subject.slice(0, MAX_SUBJECT_CHARS)}`].filter(Boolean).join(' — ')
   })

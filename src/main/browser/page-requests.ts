@@ -57,6 +57,7 @@ export type InteractionRefusal =
   | 'may-not-be-as-asked-look-before-repeating'
   | 'only-the-person-can-choose-a-file'
   | 'fields-are-missing-or-invalid-see-snapshot'
+  | 'open-the-address-of-this-frame'
 
 /** False means "not yet". */
 export type ProbeAnswer = boolean | 'invalid-selector' | 'stale'

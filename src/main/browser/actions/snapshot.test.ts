@@ -44,6 +44,19 @@ test('what has the same name is told apart by what it belongs to', async () => {
   ])
 })
 
+test('a large frame is listed with its address, which the agent has to open', async () => {
+  const address = `/widget?${'x'.repeat(300)}`
+  const { agent, open, site } = await startBrowser({
+    '/': `<iframe src="${address}" width=400 height=400></iframe><iframe src=/advertisement width=300 height=600></iframe>
+      <iframe src=/film width=800 height=600 allowfullscreen></iframe><iframe width=800 height=600></iframe>`,
+  })
+  await open('/')
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements).toMatchObject([{ tag: 'iframe', text: site + address }])
+  const target = { ref: elements[0]?.ref ?? '' }
+  await expect(agent({ kind: 'click', target })).rejects.toThrow('open-the-address-of-this-frame')
+})
+
 test('a page that is still arriving is read once it is whole, and one that never ends is called truncated', async () => {
   const { agent, open, refs } = await startBrowser({
     '/': '<a href=/flights>Search</a><a href=/endless>Chat</a>',

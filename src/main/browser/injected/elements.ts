@@ -39,7 +39,7 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     tag,
     role,
     name,
-    text: text,
+    text: frameAddressOf(element) || text,
     disabled: isDisabled(element),
     consequential,
   }
@@ -48,7 +48,23 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
 const INTERACTIVE =
   'a[href], button, input, textarea, select, summary, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
 
-export const isUsable = (element: Element): boolean => matches(element, INTERACTIVE) && isVisible(element)
+export const isUsable = (element: Element): boolean =>
+  (matches(element, INTERACTIVE) || frameAddressOf(element) !== '') && isVisible(element)
+
+/** Longer ones cannot be opened. */
+const MAX_ADDRESS_CHARS = 4096
+const MIN_FRAME_SIDE = 320
+
+/**
+ * The address of a frame that may hold what the page is about, such as a booking form; else empty. Advertisements and
+ * trackers are mostly smaller, and films may fill the screen.
+ */
+export function frameAddressOf(element: Element): string {
+  if (!(element instanceof HTMLIFrameElement) || element.allowFullscreen) return ''
+  const { src, offsetWidth, offsetHeight } = element
+  const isLarge = Math.min(offsetWidth, offsetHeight) > MIN_FRAME_SIDE
+  return isLarge && /^https?:/.test(src) && src.length <= MAX_ADDRESS_CHARS ? src : ''
+}
 
 /** All that read like this element, which is among them. */
 export function alikeTo(element: Element): Element[] {

@@ -2,7 +2,7 @@ import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal
 import { elementsIn, matches, treeOf } from './components.ts'
 import { formSubmittedBy } from './consequences.ts'
 import { essenceOf, isEditor } from './element-text.ts'
-import { hasFocus, isDisabled, locate } from './elements.ts'
+import { frameAddressOf, hasFocus, isDisabled, locate } from './elements.ts'
 import { paste } from './paste.ts'
 import { selectorOf } from './snapshot.ts'
 
@@ -16,6 +16,8 @@ export async function interact(
   if (isDisabled(element)) return { ok: false, reason: 'disabled' }
   if (element instanceof HTMLInputElement && element.type === 'file')
     return { ok: false, reason: 'only-the-person-can-choose-a-file' }
+  if (interaction === 'click' && frameAddressOf(element))
+    return { ok: false, reason: 'open-the-address-of-this-frame' }
   // A key that scrolls begins where the page is.
   if (interaction === 'focus' && hasFocus(element)) return { ok: true, selector: selectorOf(element) }
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })

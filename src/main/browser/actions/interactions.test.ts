@@ -348,26 +348,30 @@ test('a click does what a person would see of it, and says what the page wanted 
 })
 
 test('a click fails where fields hold a form back, and not where a page merely looks at them', async () => {
-  const form = (button: string) => `<form action=/sent><input required><button>${button}</button></form>`
-  const { agent, open, refs } = await startBrowser({
-    '/': `${form('Book')}<x-form></x-form><form onsubmit="return false">
-        <button onclick="this.dispatchEvent(new Event('invalid'))">Search</button></form>
-      <form id=terms><input required><input type=checkbox title=Agree onclick="terms.checkValidity()"></form><script>
+  const form = (button: string, attributes = '') =>
+    `<form action=/sent ${attributes}><input name=field required><button>${button}</button></form>`
+  const { agent, open, read, refs } = await startBrowser({
+    '/': `${form('Book')}<x-form></x-form>${form('Pay', 'novalidate onsubmit="return checkValidity()"')}
+      ${form('Chat', 'onsubmit="field.value = null; checkValidity(); return false"')}
+      <form id=terms><input required><input type=checkbox title=Agree onclick="terms.checkValidity()"></form>
+      ${form('Search', 'novalidate onsubmit="checkValidity()"')}<script>
+      document.forms[2].field.value = 'Hello'
       customElements.define('x-form', class extends HTMLElement {
         constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '${form('Order')}' }
       })</script>`,
   })
   await open('/')
   const ref = await refs()
-  for (const name of ['Book', 'Order']) {
+  for (const name of ['Book', 'Order', 'Pay']) {
     await expect(agent({ kind: 'click', target: ref(name) })).rejects.toThrow(
       'fields-are-missing-or-invalid-see-snapshot',
     )
   }
-  for (const name of ['Search', 'Agree'])
-    expect(await agent({ kind: 'click', target: ref(name) })).toMatchObject({ ok: true })
   const { elements } = await agent({ kind: 'snapshot' })
   expect(elements[0]).toMatchObject({ role: 'input, invalid' })
+  for (const name of ['Chat', 'Agree', 'Search'])
+    expect(await agent({ kind: 'click', target: (await refs())(name) })).toMatchObject({ ok: true })
+  expect(await read()).toContain('/sent')
 })
 
 test('an element is found where it has moved to, and not the one that took its place', async () => {

@@ -88,29 +88,40 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
   restoreHints()
   // The page may have answered the press by making something else of the element than was approved.
   if (locate(target, element) !== element) return { ok: false, reason: 'stale' }
-  const isHeldBack = findsInvalid(formSubmittedBy(element), () => {
+  const isUnsent = isHeldBack(formSubmittedBy(element), () => {
     if (element instanceof HTMLElement) element.click()
     // An SVG icon with the role of a button has no `click`.
     else mouse('click', 0)
   })
-  return isHeldBack ? { ok: false, reason: 'fields-are-missing-or-invalid-see-snapshot' } : { ok: true }
+  return isUnsent ? { ok: false, reason: 'fields-are-missing-or-invalid-see-snapshot' } : { ok: true }
 }
 
 /**
- * Whether the browser, or the page, objects to fields while a form is submitted. The browser then holds the form back, and
- * says so in a bubble that no script can read.
+ * Whether a form stays unsent since fields are missing or invalid. Of that, the browser and many pages tell only in a bubble
+ * that no script can read.
  */
-function findsInvalid(form: HTMLFormElement | undefined, submit: () => void): boolean {
+function isHeldBack(form: HTMLFormElement | undefined, click: () => void): boolean {
   let isInvalid = false
-  const onInvalid = ({ isTrusted }: Event) => {
-    isInvalid ||= isTrusted
+  let submission: Event | undefined
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  const onInvalid = () => {
+    isInvalid = true
+  }
+  const onSubmit = (event: Event) => {
+    submission = event
+    isInvalid = false
+    // The page may send the form, empty it, and then look whether it can be sent again.
+    if (form && matches(form, ':valid')) listening.abort()
   }
   // These events do not leave a shadow tree.
   const tree = form && treeOf(form)
-  tree?.addEventListener('invalid', onInvalid, true)
-  submit()
-  tree?.removeEventListener('invalid', onInvalid, true)
-  return isInvalid
+  tree?.addEventListener('invalid', onInvalid, options)
+  tree?.addEventListener('submit', onSubmit, options)
+  click()
+  listening.abort()
+  // Some pages look at the fields, and send the form whatever they find.
+  return isInvalid && submission?.defaultPrevented !== false
 }
 
 async function enterText(

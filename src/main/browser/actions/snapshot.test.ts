@@ -17,7 +17,7 @@ test('a snapshot says what is ticked, chosen and filled, also of boxes that a si
     ['<select autocomplete="billing cc-exp-month"><option>01</select>', null],
   ]
   const { agent, open, refs, authorize } = await startBrowser({
-    '/': `<input type=checkbox hidden>${cases.map(([html]) => `<div>${html}</div>`).join('')}`,
+    '/': `<input type=checkbox hidden><input type=checkbox style="visibility: hidden">${cases.map(([html]) => `<div>${html}</div>`).join('')}`,
   })
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })

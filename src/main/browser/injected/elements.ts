@@ -110,11 +110,11 @@ export function isVisible(element: Element): boolean {
 /** Where a site shows a box that it draws itself, and hides the true one. */
 function placesOfBox(box: Element): Element[] {
   const next = box.nextElementSibling
+  const [place] = box.getClientRects()
   const places = [
     box.closest('label'),
     next instanceof HTMLLabelElement && next.control === box && next,
-    // It has a place, but no size.
-    box.getClientRects().length > 0 && box.parentElement,
+    place && place.width * place.height === 0 && box.parentElement,
   ]
   return places.filter(place => place instanceof Element)
 }

@@ -69,13 +69,14 @@ test('of the browsers that nobody uses, only the eight used last stay open', asy
   for (const task of tasks) await service.connect(task)
   service.setVisible('shown', true)
   service.setControl('handed over', 'takeover', 'human')
+  for (const visible of [true, false]) service.setVisible('idle 1', visible)
   const states: BrowserState[] = []
-  service.onStateChanged('idle 1', state => states.push(state))
+  service.onStateChanged('idle 2', state => states.push(state))
   // The event comes a moment before the task is called idle.
   for (const task of ['shown', 'idle 0', 'last']) service.endTurn(task)
-  expect(tasks.filter(task => !service.connectionState(task))).toEqual(['idle 1'])
+  expect(tasks.filter(task => !service.connectionState(task))).toEqual(['idle 2'])
   expect(states.at(-1)?.tabs).toEqual([])
-  expect((await service.connect('idle 1')).tabs).toHaveLength(1)
+  expect((await service.connect('idle 2')).tabs).toHaveLength(1)
 })
 
 test('there is always an active tab, and the pane shows exactly that one', async () => {

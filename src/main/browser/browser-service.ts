@@ -39,7 +39,7 @@ export interface BrowserServiceOptions extends ActionHooks {
  */
 export class BrowserService {
   readonly #options: BrowserServiceOptions
-  /** The one whose agent used it last stands last. */
+  /** The one that was used last, by the agent or the person, stands last. */
   readonly #tasks = new Map<string, TaskBrowser>()
   /** Kept apart from the tasks: the pane listens before there is a browser, and across a disconnect. */
   readonly #stateListeners = new ListenerMap<BrowserState>()
@@ -92,6 +92,8 @@ export class BrowserService {
   setVisible(taskId: string, visible: boolean): BrowserState {
     const browser = this.#browserOf(taskId)
     browser.pane.setVisible(visible)
+    // A dialog that covers the pane hides it too.
+    this.#noteUse(browser)
     return browser.describe()
   }
 
@@ -120,9 +122,13 @@ export class BrowserService {
     const browser = this.#tasks.get(taskId)
     if (!browser) return
     browser.control.turn++
-    this.#tasks.delete(taskId)
-    this.#tasks.set(taskId, browser)
+    this.#noteUse(browser)
     this.#closeIdle(taskId)
+  }
+
+  #noteUse(browser: TaskBrowser): void {
+    this.#tasks.delete(browser.taskId)
+    this.#tasks.set(browser.taskId, browser)
   }
 
   /** @param ended The task whose turn has just ended, and may still be called busy. */

@@ -283,7 +283,7 @@ export interface Profile {
     url: string,
     options: { maxBytes: number; timeoutMs: number; page?: Page },
   ): Promise<{ status: number; type: string; body: Uint8Array | null }>
-  /** Closes its pages, keeps what it stored. */
+  /** Closes its pages, keeps what it stored, and until the application quits also the cookies of a session. */
   close(): Promise<void>
 }
 

@@ -9,7 +9,7 @@ import { failure, startBrowser, TASK } from './browser.fixture.ts'
 import { BrowserService } from './browser-service.ts'
 
 const SIGN_IN: Record<string, RequestListener> = {
-  '/sign-in': (_, response) => response.setHeader('set-cookie', 'user=ada; Max-Age=1000').end('Welcome'),
+  '/sign-in': (_, response) => response.setHeader('set-cookie', 'user=ada').end('Welcome'),
   '/who': ({ headers }, response) => response.end(headers.cookie ?? 'nobody'),
 }
 

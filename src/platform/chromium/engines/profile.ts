@@ -1,5 +1,7 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import { within } from '../../../node/within.ts'
 import type { PermissionAsk, Profile, Profiles, View } from '../../contract.ts'
 import { fault } from '../../fault.ts'
 import { fetchResource } from '../network/fetch-resource.ts'
@@ -18,16 +20,24 @@ const GRANTABLE: readonly [PermissionAsk['permission'], PermissionAsk['media'], 
   ['clipboard-sanitized-write', [], 'clipboardSanitizedWrite'],
 ]
 
+/** What an engine forgets when it ends, most sign-ins among it. */
+interface Session {
+  cookies: Protocol.Network.Cookie[]
+}
+
 /** A storage partition (cookies, site data, cache), and the engine that runs on it while it is open. */
 export class EngineProfile implements Profile {
   readonly partition: string
   running: GuardedEngine | null = null
+  isClosing = false
   readonly #views: ViewOptions
+  readonly #session: Session
   #permissionRule: PermissionRule = () => false
 
-  constructor(partition: string, views: ViewOptions) {
+  constructor(partition: string, views: ViewOptions, session: Session = { cookies: [] }) {
     this.partition = partition
     this.#views = views
+    this.#session = session
   }
 
   setPermissionRule(rule: PermissionRule): void {
@@ -52,7 +62,12 @@ export class EngineProfile implements Profile {
   }
 
   async close(): Promise<void> {
-    await this.running?.engine.end()
+    if (!this.running) return
+    const { engine } = this.running
+    this.isClosing = true
+    const answer = await within(1000, engine.send('Storage.getCookies')).catch(() => null)
+    if (answer) this.#session.cookies = answer.cookies.filter(({ session }) => session)
+    await engine.end()
   }
 
   #engine(): GuardedEngine {
@@ -67,6 +82,7 @@ export class EngineProfiles implements Profiles {
   readonly #engines: EnginePool
   readonly #root: () => string
   readonly #open = new Map<string, Promise<EngineProfile>>()
+  readonly #sessions = new Map<string, Session>()
 
   constructor(engines: EnginePool, root: () => string, views: ViewOptions) {
     this.app = new EngineProfile('persist:orvo-app', views)
@@ -79,7 +95,7 @@ export class EngineProfiles implements Profiles {
     const known = this.#open.get(partition)
     if (known) {
       return known.then(async profile => {
-        if (!profile.running?.engine.ending) return profile
+        if (!profile.isClosing && !profile.running?.engine.ending) return profile
         // Its folder is free only once it has closed.
         await profile.close()
         return this.open(partition)
@@ -98,6 +114,7 @@ export class EngineProfiles implements Profiles {
     const folder = this.#folder(partition)
     const open = await this.#open.get(partition)?.catch(() => undefined)
     await open?.close()
+    this.#sessions.delete(partition)
     await rm(folder, { recursive: true, force: true })
   }
 
@@ -132,8 +149,12 @@ export class EngineProfiles implements Profiles {
   }
 
   async #start(partition: string): Promise<EngineProfile> {
-    const profile = new EngineProfile(partition, this.#views)
+    const session = this.#sessions.get(partition) ?? { cookies: [] }
+    this.#sessions.set(partition, session)
+    const profile = new EngineProfile(partition, this.#views, session)
     profile.running = await this.#engines.startTask(this.#folder(partition))
+    // Should the engine refuse them, the person has to sign in again.
+    await profile.running.engine.send('Storage.setCookies', session).catch(() => {})
     return profile
   }
 

@@ -1,6 +1,7 @@
 import { ProcessGroupRegistry } from '../node/process-groups.ts'
 import type { ParentPort } from '../platform/contract.ts'
 import type { DaemonRequests } from '../shared/daemon/methods.ts'
+import type { FileEditTrust } from '../shared/daemon/threads.ts'
 import { errMessage } from '../shared/err-message.ts'
 import { approvalLadder } from './approval/approval-ladder.ts'
 import { GuardianClient } from './approval/guardian-client.ts'
@@ -13,7 +14,7 @@ import { serveHandshake } from './handshake.ts'
 import { recordOf, stringOf } from './lenient-json.ts'
 import { serveModelStreams } from './model/stream-broker.ts'
 import { RpcPeer } from './rpc-peer.ts'
-import { fallbackExecutionConfig } from './threads/execution-config.ts'
+import { fallbackExecutionConfig, readFileEdits } from './threads/execution-config.ts'
 import { lenientLogs, rolloutLogs } from './threads/rollout-log.ts'
 import { ThreadCache } from './threads/thread-cache.ts'
 import { threadRequests } from './threads/thread-requests.ts'
@@ -77,11 +78,16 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     notify,
     isEnabled: () => clientCapabilities().guardian,
   })
+  let fileEdits: FileEditTrust | undefined
+  host.onNotification('settings/fileEdits', params => {
+    fileEdits = readFileEdits(recordOf(params).fileEdits)
+  })
   const authorize = approvalLadder({
     store,
     host,
     clientCapabilities,
     guardian,
+    fileEdits: () => fileEdits,
     guardianFixture: guardianFixture(env),
   })
 

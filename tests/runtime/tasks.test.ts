@@ -196,3 +196,25 @@ test('a task that failed, or waits for its browser, says so after a relaunch too
   await orvo.relaunch()
   expect(await task.summary()).toMatchObject({ status: 'idle', lastError: null })
 })
+
+test('whether edits apply unasked is obeyed in a task that exists, also by the next daemon', async () => {
+  const { createTask, service, services, runtime, workspace, killDaemon } = await startRuntime()
+  const task = await createTask()
+  const edit = (name: string) =>
+    call('apply_patch', { patch: `*** Begin Patch\n*** Add File: ${name}\n+text\n*** End Patch` })
+  await runtime.settings.update({ agent: { fileEdits: 'ask' } })
+  for (const name of ['asked', 'asked again']) {
+    service.model([edit(name)])
+    await task.send('Write it.')
+    await expect.poll(services.approvals.pending).toMatchObject([{ kind: 'fileChange' }])
+    await services.threads.interrupt({ conversationId: task.id })
+    await task.idle()
+    await killDaemon()
+  }
+  await runtime.settings.update({ agent: { fileEdits: 'auto-reversible' } })
+  service.model([edit('unasked')], [say('{"riskLevel":"low","rationale":"Small.","outcome":"allow"}')])
+  service.model([say('Done.')])
+  await task.send('Write it.')
+  await task.idle()
+  expect(readdirSync(workspace)).toEqual(['unasked'])
+})

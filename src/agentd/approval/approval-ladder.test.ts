@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
 import type { SandboxDecision } from '../../shared/daemon/thread-items.ts'
-import type { ExecutionConfig } from '../../shared/daemon/threads.ts'
+import type { ExecutionConfig, FileEditTrust } from '../../shared/daemon/threads.ts'
 import type {
   ApprovalDecision,
   CommandApprovalRequest,
@@ -20,6 +20,10 @@ afterEach(() => thread.remove())
 
 interface Setting {
   config?: Partial<ExecutionConfig>
+  /** What the person wants by now. */
+  fileEdits?: FileEditTrust
+  /** What they want once the guardian has been asked. */
+  fileEditsThen?: FileEditTrust
   /** What the guardian's model answers; without one it fails. */
   guardian?: string
   person?: ApprovalDecision
@@ -28,7 +32,16 @@ interface Setting {
   fixture?: GuardianFixture
 }
 
-function open({ config, guardian, person, approvals = 'client', attended = true, fixture }: Setting = {}) {
+function open({
+  config,
+  guardian,
+  person,
+  approvals = 'client',
+  attended = true,
+  fixture,
+  ...wanted
+}: Setting = {}) {
+  let { fileEdits } = wanted
   thread = threadFixture({ fileEdits: 'auto-reversible', ...config })
   thread.state.thread.attended = attended
   const requests: { method: string; params: unknown }[] = []
@@ -46,6 +59,7 @@ function open({ config, guardian, person, approvals = 'client', attended = true,
   const client = new GuardianClient({
     ask: async question => {
       facts.push(question.facts)
+      fileEdits = wanted.fileEditsThen ?? fileEdits
       if (guardian === undefined) throw new Error('no answer')
       return guardian
     },
@@ -58,6 +72,7 @@ function open({ config, guardian, person, approvals = 'client', attended = true,
     host,
     clientCapabilities: () => capabilities,
     guardian: client,
+    fileEdits: () => fileEdits,
     guardianFixture: fixture,
   })
   return {
@@ -119,6 +134,18 @@ const decided = (decision: string, reason: string, endCause?: string) => ({
 
 test.each([
   ['the guardian allows', { guardian: answer('allow') }, decided('guardian', 'Small edit.'), 0],
+  [
+    'the person has changed their mind and wants no question',
+    { config: { fileEdits: 'ask' }, fileEdits: 'auto-reversible', guardian: answer('allow') },
+    decided('guardian', 'Small edit.'),
+    0,
+  ],
+  [
+    'the person wants to be asked while the guardian judges',
+    { fileEditsThen: 'ask', guardian: answer('allow'), person: allowed },
+    decided('human', 'Approved by the person.'),
+    1,
+  ],
   ['the guardian denies', { guardian: answer('deny', 'high') }, decided('denied', 'Small edit.'), 0],
   [
     'the guardian sees some risk',
@@ -185,13 +212,14 @@ test('what was allowed does not happen any more once the turn is stopped', async
 })
 
 test.each([
-  ['always asks', { approvalPolicy: 'always' }, true],
-  ['asks about edits', { fileEdits: 'ask' }, true],
+  ['always asks', { config: { approvalPolicy: 'always' } }, true],
+  ['asks about edits', { config: { fileEdits: 'ask' } }, true],
+  ['has to ask about edits by now', { fileEdits: 'ask' }, true],
   ['makes a large edit', {}, false],
-] satisfies [string, Partial<ExecutionConfig>, boolean][])(
+] satisfies [string, Setting, boolean][])(
   'a task that %s never asks the guardian',
-  async (_name, config, lowRiskPatch) => {
-    const ladder = open({ config, guardian: answer('allow'), person: allowed })
+  async (_name, setting, lowRiskPatch) => {
+    const ladder = open({ ...setting, guardian: answer('allow'), person: allowed })
     await ladder.ask(...patch(lowRiskPatch))
     expect(ladder.facts).toEqual([])
     expect(ladder.asked()).toEqual([expect.not.objectContaining({ guardian: expect.anything() })])

@@ -1,4 +1,5 @@
 import type { ClientCapabilities } from '../../shared/daemon/methods.ts'
+import type { FileEditTrust } from '../../shared/daemon/threads.ts'
 import type { GuardianAssessment } from '../../shared/tasks/approvals.ts'
 import { HELD_EFFECT_RESULT } from '../../shared/tasks/held-effects.ts'
 import type {
@@ -22,6 +23,8 @@ export interface LadderServices {
   host: HostLink
   clientCapabilities(): ClientCapabilities
   guardian: GuardianClient
+  /** What the person wants by now; undefined until the main process has told. */
+  fileEdits(): FileEditTrust | undefined
   guardianFixture?: GuardianFixture | undefined
 }
 
@@ -31,7 +34,8 @@ export function approvalLadder(services: LadderServices): Authorize {
 
   return async function authorize(state, turn, classification, detail, signal) {
     const { rung, reason, fingerprint, action } = classification
-    const { approvalPolicy, fileEdits } = state.config
+    const { approvalPolicy } = state.config
+    const mayEditUnasked = () => (services.fileEdits() ?? state.config.fileEdits) === 'auto-reversible'
     const threadId = state.thread.id
     const decide = async (
       decision: AuthorizationResult['decision'],
@@ -54,14 +58,16 @@ export function approvalLadder(services: LadderServices): Authorize {
       return decide('denied', 'This task is configured for read-only operation.')
 
     let assessment: GuardianAssessment | undefined
-    if (rung === 1 && approvalPolicy === 'on-request' && fileEdits === 'auto-reversible') {
+    if (rung === 1 && approvalPolicy === 'on-request' && mayEditUnasked()) {
       const { outcome, ...assessed } = guardianFixture
         ? FIXTURE_VERDICTS[guardianFixture]
         : await guardian.assess(threadId, turn.id, factsOf(state, classification, detail), {
             attended: state.thread.attended,
             ...(signal && { signal }),
           })
-      if (outcome === 'allow' && assessed.risk === 'low') return decide('guardian', assessed.rationale)
+      // The person may have changed their mind while the guardian judged.
+      if (outcome === 'allow' && assessed.risk === 'low' && mayEditUnasked())
+        return decide('guardian', assessed.rationale)
       if (outcome === 'deny') return decide('denied', assessed.rationale)
       assessment = assessed
     }

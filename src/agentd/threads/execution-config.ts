@@ -14,7 +14,7 @@ const oneOf =
 export const readTier = oneOf<ModelTier>('auto', 'lite', 'pro', 'custom')
 export const readEffort = oneOf<EffortLevel>('high', 'low', 'medium', 'xhigh', 'max')
 const readApprovalPolicy = oneOf<ExecutionConfig['approvalPolicy']>('on-request', 'always', 'never')
-const readFileEdits = oneOf<ExecutionConfig['fileEdits']>('ask', 'auto-reversible')
+export const readFileEdits = oneOf<ExecutionConfig['fileEdits']>('ask', 'auto-reversible')
 const readNetworkMode = oneOf<ExecutionConfig['networkMode']>('deny', 'ask-unrestricted')
 
 /** What a thread may do when nobody said so: nothing that touches the machine. */

@@ -11,6 +11,7 @@ import type { Rung, TakeoverReason, ThreadItem, ToolDecision } from './thread-it
 import type {
   ExecutionConfig,
   ExecutionThread,
+  FileEditTrust,
   ThreadStatus,
   TurnEndCause,
   TurnRecord,
@@ -115,6 +116,8 @@ export interface HostNotifications {
   'model/stream/event': { streamId: string; event: unknown }
   'model/stream/end': { streamId: string }
   'model/stream/error': { streamId: string; message: string; status?: number; failure: TurnFailure }
+  /** What the person wants by now, in the threads that exist too. */
+  'settings/fileEdits': { fileEdits: FileEditTrust }
   /** The first card that the person can answer has opened in a thread, or the last one has gone. */
   'approval/waiting': Thread & { waiting: boolean }
 }

@@ -91,6 +91,7 @@ export interface ExecutionConfig {
   developerInstructions?: string
   sandbox: SandboxConfig
   approvalPolicy: ApprovalPolicy
+  /** Counts only until the main process has told what the person wants by now. */
   fileEdits: FileEditTrust
   networkMode: NetworkMode
   webEnabled: boolean

@@ -26,7 +26,10 @@ export interface TaskChoices {
   mission: MissionLimits | null
 }
 
-/** What a task's thread may do. The daemon keeps it for the thread's life, whatever settings change later. */
+/**
+ * What a task's thread may do. The daemon keeps it for the thread's life, whatever settings change later. Only whether
+ * edits apply unasked is told anew (`wiring/daemon.ts`).
+ */
 export function executionConfigFor(task: TaskChoices, hostState: HostState): ExecutionConfig {
   const { paths } = hostState
   const { agent } = hostState.settings

@@ -1,3 +1,4 @@
+import type { IpcSettings } from '../../../shared/settings/settings.ts'
 import { DaemonLink, type DaemonLinkOptions } from '../daemon/daemon-link.ts'
 import { hostHandlers } from '../daemon/host-handlers.ts'
 import { ModelAccess } from '../model/model-access.ts'
@@ -13,7 +14,7 @@ export function wireDaemon(
   { files, browsers, tools }: Capabilities,
   startSteps: Pick<DaemonLinkOptions, 'beforeStart' | 'afterFirstLink'>,
 ) {
-  const { db, platform, paths, agentdModule, appInfo, devFixtures } = core
+  const { db, platform, paths, agentdModule, appInfo, devFixtures, settingsView } = core
   const { credentials, notifier, threads, events, streams, approvals, missionLoop } = core
 
   const link: DaemonLink = new DaemonLink({
@@ -49,6 +50,10 @@ export function wireDaemon(
   })
   bindNotifications({ db, link, threads, streams, events, approvals, model, notifier })
   events.on('approvalWaiting', waiting => link.client.notifyServer('approval/waiting', waiting))
+  const tellFileEdits = ({ agent }: IpcSettings) =>
+    link.client.notifyServer('settings/fileEdits', { fileEdits: agent.fileEdits })
+  link.onReady(() => tellFileEdits(settingsView.get()))
+  settingsView.onChange(tellFileEdits)
   // Lets a harness that has attached a debugger crash the daemon.
   if (devFixtures) Object.assign(globalThis, { ostrelAgentd: link.supervisor })
   return { link, model }

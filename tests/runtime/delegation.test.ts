@@ -13,7 +13,7 @@ import { startRuntime } from '../harness/runtime.ts'
 
 async function startWithLeader({ webEnabled = true } = {}) {
   const orvo = await startRuntime()
-  const leader = await orvo.createTask({ title: 'Leader', webEnabled })
+  const leader = await orvo.createTask({ title: 'Leader', tier: 'lite', webEnabled })
   const tasks = async () =>
     (
       await orvo.services.conversations.list({
@@ -52,6 +52,7 @@ test('a task creates a child that cannot delegate or reach the web, and reads wh
     expect.objectContaining({
       id: task_id,
       parentConversationId: leader.id,
+      modelTier: 'lite',
       webEnabled: false,
       workspacePath: null,
     }),

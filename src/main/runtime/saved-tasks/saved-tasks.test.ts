@@ -28,7 +28,11 @@ afterEach(() => {
 function setUp() {
   const stores = testDatabases()
   const db = stores.app
-  startTestTask(stores, 'source', 1, { webEnabled: true, modelAlias: 'lite' })
+  startTestTask(stores, 'source', 1, {
+    webEnabled: true,
+    modelAlias: 'lite',
+    assistantProfile: 'research',
+  })
   const create = vi.fn(async ({ id }: NewConversation) => {
     return { id, threadId: startTestTask(stores, id).thread.id } as ConversationSummary
   })
@@ -59,7 +63,7 @@ test('a due task starts unattended as it was saved, and its run closes once, wit
   const { id } = await save()
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(create.mock.calls).toMatchObject([
-    [{ title: 'Report', cwd: '/work', tier: 'lite', webEnabled: true }],
+    [{ title: 'Report', cwd: '/work', tier: 'lite', webEnabled: true, assistantProfile: 'research' }],
   ])
   const conversationId = create.mock.calls[0]?.[0].id ?? ''
   expect(threads.setAttended).toHaveBeenCalledWith({

@@ -11,6 +11,7 @@ import {
   dueSavedTasks,
   earliestNextRun,
   finishRun,
+  getConversation,
   reconcileInterruptedRuns,
   recountNextRuns,
   requireSavedTask,
@@ -153,6 +154,7 @@ export class SavedTaskScheduler {
         cwd: task.workspacePath,
         tier: task.modelAlias ?? undefined,
         webEnabled: task.webEnabled,
+        assistantProfile: getConversation(this.#db, task.sourceConversationId ?? '')?.assistantProfile,
         profile: 'standard',
         parentConversationId: null,
       })

@@ -62,6 +62,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
         projectId: null,
         title,
         cwd,
+        tier: getConversation(db, call.conversationId)?.modelAlias ?? undefined,
         // Never the person's default: a child reaches the web only where its parent says so.
         webEnabled: call.args.web_enabled === true,
         profile: 'standard',

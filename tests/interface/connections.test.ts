@@ -84,17 +84,21 @@ test('without an account service, keys are sealed, tested and removed, and a wro
 })
 
 test('a service is connected through the browser, and the account says what stands in the way', async () => {
-  const github = await startProvider({ login: 'ada' })
+  const github = await startProvider(raw(401, '{}'), { login: 'ada' })
   const { home, env, opened } = standInWorld({ [CONNECTOR_ORIGINS.github]: github.origin })
   const { page, row, service } = await openConnections({ home, env })
   const slack = row('Slack')
 
+  service.consent('github', 'octo')
   await press(slack, 'Connect Slack')
   await shows(slack, 'Finish connecting in your browser — this updates by itself.')
   await expect.poll(opened).toEqual(['https://connect.nango.dev/?for=slack'])
   service.consent('slack', 'Acme')
   await press(row('GitHub'), 'Use a local token instead')
   await row('GitHub').getByLabel('GitHub token').fill(KEY)
+  await press(row('GitHub'), 'Save token')
+  await row('GitHub').getByRole('alert').getByText('GitHub rejected that token.').waitFor()
+  await shows(row('GitHub'), 'Connected · octo')
   await press(row('GitHub'), 'Save token')
   await shows(row('GitHub'), 'Connected · local token · ada')
   expect(await flawsOf(page)).toEqual([])

@@ -19,9 +19,12 @@ export function connectorsFacade(
       return { opened: true }
     },
     async setGitHubToken({ token }) {
-      const { registry, githubToken } = await load()
+      const { registry, githubToken, cloud } = await load()
       const verdict = await githubToken.set(token)
       if ('refusal' in verdict) throw new TRPCError({ code: 'BAD_REQUEST', message: verdict.refusal })
+      // The agent would go on with the connected account.
+      if (cloud.available)
+        await withServiceReason(async () => (await cloud.connection('github')) && cloud.disconnect('github'))
       return { status: await registry.status('github'), account: verdict.account }
     },
     async clearGitHub() {

@@ -21,7 +21,7 @@ export function GitHubRow() {
   const { field, save, remove } = useCredential({
     save: token => mutatePath('connectors.setGitHubToken', { token }),
     remove: () => mutatePath('connectors.clearGitHub'),
-    refresh: statuses.refetch,
+    refresh: cloud.refresh,
   })
   const { status } = cloud
   const connected = status?.state === 'connected'

@@ -35,12 +35,13 @@ export function useCloudConnection(provider: CloudProviderId) {
     mutationFn: () => mutatePath('connectors.beginCloudConnect', { provider }),
     onSuccess: () => setWaiting(true),
   })
+  const refresh = async () => {
+    await summary.refetch()
+    await statuses.refetch()
+  }
   const disconnect = useMutation({
     mutationFn: () => mutatePath('connectors.disconnectCloud', { provider }),
-    async onSuccess() {
-      await summary.refetch()
-      await statuses.refetch()
-    },
+    onSuccess: refresh,
   })
 
   return {
@@ -51,6 +52,7 @@ export function useCloudConnection(provider: CloudProviderId) {
     waiting,
     begin,
     disconnect,
+    refresh,
     error: summary.error ?? begin.error ?? disconnect.error,
   }
 }

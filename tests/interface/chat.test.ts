@@ -232,6 +232,11 @@ test('an edit of the last message replaces its answer; however it ends, it gives
   await openNewTask(orvo)
   await goTo(page, `/conversation/${taskId}`)
   await expect.poll(fieldText).toBe('Bake spelt\n\nFor later')
+
+  await messageField(page).fill('For later')
+  await button(page, 'Edit & retry').click()
+  await page.reload()
+  await expect.poll(fieldText).toBe('Bake spelt\n\nFor later')
 })
 
 test('a reload in the middle of an answer doubles none of it', async () => {

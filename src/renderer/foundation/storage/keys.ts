@@ -23,5 +23,7 @@ export const SESSION_KEYS = {
 export const storageKeyFor = {
   composerDraftConversation: (conversationId: string) =>
     `${NAMESPACE}.composerDraft.conversation.${conversationId}`,
+  /** What "Edit & retry" has put aside of the draft. */
+  draftSetAside: (conversationId: string) => `${NAMESPACE}.composerDraft.setAside.${conversationId}`,
   conversationPaneMode: (id: string) => `${OLD_NAMESPACE}.conversationContextPane.draft.${id}.mode`,
 }

@@ -60,6 +60,7 @@ export const deleteTask = (conversationId: string, leave: () => Promise<void>) =
     await leave()
     queryClient.removeQueries({ queryKey: ['conversations.get', conversationId] })
     removeKey(storageKeyFor.composerDraftConversation(conversationId))
+    removeKey(storageKeyFor.draftSetAside(conversationId))
     removeKey(storageKeyFor.conversationPaneMode(conversationId))
     await invalidateTaskLists(queryClient)
   })

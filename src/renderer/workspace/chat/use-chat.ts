@@ -19,7 +19,7 @@ export function useChat(conversationId: string, stream: ThreadStream, onBubble: 
   const showRefusedFiles = (failure?: unknown) => sender.showFailure(failure, COPY.home.attachError)
   const attachments = useAttachments(conversationId, showRefusedFiles)
   const lastMessage = lastUserMessage(stream.snapshot)
-  const edit = useEdit(draftKey, attachments, lastMessage)
+  const edit = useEdit(conversationId, attachments, lastMessage)
 
   async function sendWithAttachments(text: string, replaceFromTurnId?: string): Promise<boolean> {
     const sent = await sender.send(partsOf({ text, attachments: attachments.list }), replaceFromTurnId)

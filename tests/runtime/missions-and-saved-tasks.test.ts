@@ -400,7 +400,7 @@ test.each(['writes', 'allows', 'declines'])(
     const { conversationId } = await savedTasks.runNow(id)
     await expect.poll(approvals.pending).toMatchObject([{ held: true, grantOffer: null }])
     await expect.poll(() => conversations.get(conversationId)).toMatchObject({ status: 'idle' })
-    expect(await savedTasks.runs(id)).toMatchObject([{ outcome: 'completed', awaitsPerson: true }])
+    expect(await savedTasks.runs(id)).toMatchObject([{ outcome: null, awaitsPerson: true }])
     const parts = [{ v: 1, type: 'text', text: 'Go on' } as const]
     if (what === 'writes') await threads.send({ conversationId, clientMessageId: 'direction', parts })
     else
@@ -411,6 +411,34 @@ test.each(['writes', 'allows', 'declines'])(
       .toContainEqual(expect.objectContaining({ held: false, grantOffer: expect.anything() }))
   },
 )
+
+test.each([
+  ['is allowed while the daemon restarts', 'failed'],
+  ['has expired', 'interrupted'],
+  ['is stopped', 'interrupted'],
+])('a run whose question %s ends as %s, and not before', async (answer, outcome) => {
+  const orvo = await startRuntime()
+  const source = await orvo.createTask()
+  const { id } = await orvo.services.savedTasks.save({ conversationId: source.id, instruction: 'Sum up' })
+  orvo.service.model([call('shell_command', { cmd: 'touch made.txt' })], fails(529, 'Overloaded.'))
+  const run = await orvo.services.savedTasks.runNow(id)
+  await expect
+    .poll(() => orvo.services.conversations.get(run.conversationId))
+    .toMatchObject({ status: 'idle' })
+  await orvo.relaunch()
+  const runs = () => orvo.services.savedTasks.runs(id)
+  expect(await runs()).toMatchObject([{ outcome: null, awaitsPerson: true }])
+
+  if (answer === 'is stopped') await orvo.services.threads.interrupt(run)
+  else if (answer === 'has expired')
+    await orvo.relaunch(() => orvo.db.exec('UPDATE pending_effects SET expires_at = 1'))
+  else {
+    await orvo.killDaemon()
+    for (const card of await orvo.services.approvals.pending())
+      await orvo.services.approvals.respond({ ...card, decision: 'allow_once' })
+  }
+  await expect.poll(runs).toMatchObject([{ outcome, awaitsPerson: false }])
+})
 
 test('a run whose task is deleted while it works does not stay open', async () => {
   const orvo = await startRuntime()

@@ -133,7 +133,7 @@ test('a task that is deleted while the daemon is down leaves no log behind', asy
   expect(readdirSync(paths.rollouts)).toEqual([])
 })
 
-test('tasks are listed page by page, the archived ones only on request', async () => {
+test('tasks are listed page by page, those that wait for the person first, the archived ones only on request', async () => {
   const { createTask, services, db } = await startRuntime()
   const { conversations } = services
   for (const title of ['1', '2', '3', '4']) {
@@ -146,6 +146,10 @@ test('tasks are listed page by page, the archived ones only on request', async (
   const rest = await conversations.list({ ...ALL, limit: 2, cursor: first.nextCursor })
   expect(rest).toMatchObject({ items: [{ title: '1' }], nextCursor: null })
   expect((await conversations.list({ ...ALL, includeArchived: true, cursor: 'junk' })).items).toHaveLength(4)
+
+  db.exec('UPDATE threads SET awaits_hand_back = 1')
+  const waiting = await conversations.list({ ...ALL, limit: 1 })
+  expect(waiting).toMatchObject({ items: [{ title: '4' }, { title: '2' }, { title: '1' }], nextCursor: '4' })
 })
 
 test('over read-only databases tasks can be read and exported, and nothing can be begun', async () => {
@@ -206,7 +210,7 @@ test('whether edits apply unasked is obeyed in a task that exists, also by the n
   for (const name of ['asked', 'asked again']) {
     service.model([edit(name)])
     await task.send('Write it.')
-    await expect.poll(services.approvals.pending).toMatchObject([{ kind: 'fileChange' }])
+    await expect.poll(services.approvals.pending).toMatchObject([{ kind: 'fileChange', guardian: null }])
     await services.threads.interrupt({ conversationId: task.id })
     await task.idle()
     await killDaemon()

@@ -2,7 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { startTestTask, testDatabases } from '../databases.fixture.ts'
 import type { DbHandle } from '../sqlite/handle.ts'
+import { tasksAwaitingPerson } from '../tasks/awaiting-person.ts'
 import { setConversationArchived } from '../tasks/conversations.ts'
+import { deleteQueuedTurn, enqueueQueuedTurn } from '../tasks/queued-turns.ts'
+import { setThreadMarks } from '../tasks/threads.ts'
 import {
   cancelThreadPendingEffects,
   consumePendingEffect,
@@ -105,4 +108,21 @@ test('the newest effects are shown again, but for archived tasks and cards that 
   )
   expect(ids(listHeldPendingEffects(db, { limit: 2 }))).toEqual(['b3'])
   expect(consumePendingEffect(db, 'b4', '')).toBeUndefined()
+})
+
+test('a task waits for the person until their answer is with the agent, and not once it is archived', () => {
+  const waiting = () => [...tasksAwaitingPerson(db)]
+  hold('x')
+  expect(waiting()).toEqual(['a'])
+  const answer = { conversationId: 'a', threadId: 'thread of a', clientMessageId: 'x', parts: [] }
+  const { item } = enqueueQueuedTurn(db, answer)
+  consumePendingEffect(db, 'x', 'Approved')
+  expect(waiting()).toEqual(['a'])
+  deleteQueuedTurn(db, item.id)
+  expect(waiting()).toEqual([])
+
+  setThreadMarks(db, 'thread of b', { lastError: null, awaitsHandBack: true })
+  expect(waiting()).toEqual(['b'])
+  setConversationArchived(db, 'b', true)
+  expect(waiting()).toEqual([])
 })

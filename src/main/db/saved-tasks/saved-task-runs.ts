@@ -3,6 +3,7 @@ import type { SavedTaskRunSummary } from '../../../shared/tasks/tasks.ts'
 import { optEnum, optInt, optText, reqInt, reqText } from '../sqlite/columns.ts'
 import { type DbHandle, type Row, transaction } from '../sqlite/handle.ts'
 import { updateRow } from '../sqlite/write-row.ts'
+import { TASKS_AWAITING_PERSON } from '../tasks/awaiting-person.ts'
 import { nextOccurrence } from './next-occurrence.ts'
 import type { SavedTaskRecord } from './saved-tasks.ts'
 
@@ -80,12 +81,16 @@ export function openRunForConversation(db: DbHandle, conversationId: string): Sa
   return row && toRun(row)
 }
 
-/** Closes the open runs but for some, and returns their number. A live Mission goes on, and so its run. */
+/**
+ * Closes the open runs but for some, and returns their number. A live Mission goes on, and so its run. One whose task
+ * waits for the person goes on with their answer.
+ */
 export const reconcileInterruptedRuns = (db: DbHandle, except: string[], at = now()): number =>
   db
     .prepare(
       `UPDATE saved_task_runs SET finished_at = ?, outcome = 'interrupted'
-       WHERE finished_at IS NULL AND id NOT IN (SELECT value FROM json_each(?)) AND NOT EXISTS (
+       WHERE finished_at IS NULL AND id NOT IN (SELECT value FROM json_each(?))
+         AND coalesce(conversation_id, '') NOT IN (${TASKS_AWAITING_PERSON}) AND NOT EXISTS (
          SELECT 1 FROM mission_runs
          WHERE mission_runs.conversation_id = saved_task_runs.conversation_id AND state IN ('running', 'needs_you')
        )`,

@@ -5,6 +5,7 @@ import { boolValue, optEnum, optInt, optText, reqInt, reqText } from '../sqlite/
 import type { DbHandle, Row } from '../sqlite/handle.ts'
 import { pageLimit, whereGiven } from '../sqlite/list-query.ts'
 import { insertRow } from '../sqlite/write-row.ts'
+import { TASKS_AWAITING_PERSON } from './awaiting-person.ts'
 import { MODEL_ALIASES, type ModelAlias } from './threads.ts'
 
 export const CONVERSATION_EFFORTS = ['low', 'medium', 'high', 'xhigh'] as const
@@ -107,18 +108,22 @@ export const descendantsOf = (db: DbHandle, id: string): string[] =>
 export interface ConversationFilter {
   projectId?: string | null
   includeArchived?: boolean
+  /** Only tasks that wait for the person, and none that is archived. */
+  awaitsPerson?: boolean
   updatedBefore?: number
   limit?: number
 }
 
 /** The latest updated first. */
 export function listConversations(db: DbHandle, filter: ConversationFilter = {}): ConversationRecord[] {
-  const { projectId, includeArchived = false, updatedBefore, limit = 50 } = filter
+  const { projectId, includeArchived = false, awaitsPerson = false, updatedBefore, limit = 50 } = filter
   const { where, values } = whereGiven({ 'project_id = ?': projectId, 'updated_at < ?': updatedBefore })
+  const state = awaitsPerson
+    ? `id IN (${TASKS_AWAITING_PERSON})`
+    : archiveWhere(includeArchived ? 'all' : 'active', 'conversations')
   return db
     .all(
-      `SELECT * FROM conversations
-       WHERE ${where} AND ${archiveWhere(includeArchived ? 'all' : 'active', 'conversations')}
+      `SELECT * FROM conversations WHERE ${where} AND ${state}
        ORDER BY updated_at DESC LIMIT ?`,
       ...values,
       pageLimit(limit, 500),

@@ -35,8 +35,14 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
   const get = async (id: string) => toConversationSummary(requireConversation(db, id), options)
   return {
     async list({ cursor, ...filter }) {
-      const tasks = listConversations(db, { ...filter, updatedBefore: updatedBefore(cursor) })
-      return pageOf(tasks, filter.limit, task => toConversationSummary(task, options))
+      const before = updatedBefore(cursor)
+      const tasks = listConversations(db, { ...filter, updatedBefore: before })
+      const page = pageOf(tasks, filter.limit, task => toConversationSummary(task, options))
+      // However old, a task that waits for the person stands on the first page, and once more on that of its age.
+      const waiting =
+        before === undefined ? listConversations(db, { ...filter, awaitsPerson: true, limit: 500 }) : []
+      const older = waiting.filter(({ id }) => !tasks.some(task => task.id === id))
+      return { ...page, items: [...page.items, ...older.map(task => toConversationSummary(task, options))] }
     },
     search: async ({ query, state, limit }) => searchConversations(db, query, state, limit),
     get,

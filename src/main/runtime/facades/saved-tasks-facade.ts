@@ -4,11 +4,11 @@ import {
   type DbHandle,
   deleteSavedTask,
   lastFailure,
-  listHeldPendingEffects,
   listRuns,
   listSavedTasks,
   type SavedTaskRecord,
   type SavedTaskRun,
+  tasksAwaitingPerson,
   threadForConversation,
   updateSavedTask,
 } from '../../db/index.ts'
@@ -31,7 +31,10 @@ export const savedTasksFacade = ({
 }: SavedTasksFacadeOptions): SavedTasksService => ({
   list: async () => listSavedTasks(db).map(saved => toSavedTaskSummary(db, saved)),
 
-  runs: async savedTaskId => listRuns(db, savedTaskId).map(run => toSavedTaskRunSummary(db, run)),
+  async runs(savedTaskId) {
+    const waiting = tasksAwaitingPerson(db)
+    return listRuns(db, savedTaskId).map(run => toSavedTaskRunSummary(run, waiting))
+  },
 
   async save({ conversationId, title, instruction: given, ...schedule }) {
     const source = requireConversation(db, conversationId)
@@ -70,9 +73,7 @@ function toSavedTaskSummary(db: DbHandle, record: SavedTaskRecord): SavedTaskSum
   return { ...summary, lastFailure: lastFailure(db, record.id) }
 }
 
-function toSavedTaskRunSummary(db: DbHandle, run: SavedTaskRun): SavedTaskRunSummary {
+function toSavedTaskRunSummary(run: SavedTaskRun, waiting: ReadonlySet<string>): SavedTaskRunSummary {
   const { savedTaskId, claimedAt, ...summary } = run
-  const threadId = run.conversationId ? threadForConversation(db, run.conversationId)?.id : undefined
-  const awaitsPerson = threadId !== undefined && listHeldPendingEffects(db, { threadId }).length > 0
-  return { ...summary, awaitsPerson }
+  return { ...summary, awaitsPerson: waiting.has(run.conversationId ?? '') }
 }

@@ -5,17 +5,42 @@ import {
   missionRunForConversation,
   openRunForConversation,
   type RunOutcome,
+  tasksAwaitingPerson,
 } from '../../db/index.ts'
-import { type TurnEnding, turnEnding } from '../missions/turn-ending.ts'
+import { turnEnding } from '../missions/turn-ending.ts'
 import type { CleanUp } from '../tasks/remove-task.ts'
 import { log } from '../threads/logging.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
+import type { ThreadRegistry } from '../threads/thread-registry.ts'
 
-/** A run ends with the first turn of its task or, where that task is a Mission, with the Mission. */
-export function bindSavedRuns(db: DbHandle, events: TaskEvents): void {
-  events.on('turnEnded', ({ conversationId, turn }) =>
-    closeSavedRunForTurn(db, conversationId, turnEnding(turn)),
-  )
+/**
+ * A run ends with the first turn of its task or, where that task is a Mission, with the Mission. While the task waits
+ * for the person the run stays open: the turn that follows their answer ends it.
+ */
+export function bindSavedRuns(
+  db: DbHandle,
+  events: TaskEvents,
+  threads: Pick<ThreadRegistry, 'isBusy' | 'conversationForThread'>,
+): void {
+  function closeForTask(conversationId: string, outcome: RunOutcome, error: string | null): void {
+    if (!missionRunForConversation(db, conversationId)) closeSavedRun(db, conversationId, outcome, error)
+  }
+  const awaitsPerson = (conversationId: string) => tasksAwaitingPerson(db).has(conversationId)
+
+  events.on('turnEnded', ({ conversationId, turn }) => {
+    const { outcome, error } = turnEnding(turn)
+    if (!awaitsPerson(conversationId))
+      closeForTask(conversationId, outcome, outcome === 'completed' ? null : error)
+  })
+  // No turn follows a question that has expired, nor a stop while none runs.
+  events.on('heldEffectClosed', ({ threadId }) => {
+    const conversationId = threads.conversationForThread(threadId)
+    if (conversationId && !threads.isBusy(threadId) && !awaitsPerson(conversationId))
+      closeForTask(conversationId, 'interrupted', null)
+  })
+  events.on('taskStopped', ({ conversationId, threadId }) => {
+    if (!threads.isBusy(threadId)) closeForTask(conversationId, 'interrupted', null)
+  })
   events.on('missionEnded', mission => closeSavedRunForMission(db, mission))
 }
 
@@ -26,11 +51,6 @@ export const closeSavedRunOfDeletedTask =
     closeSavedRun(db, conversationId, 'interrupted', null)
     return 0
   }
-
-function closeSavedRunForTurn(db: DbHandle, conversationId: string, { outcome, error }: TurnEnding): void {
-  if (missionRunForConversation(db, conversationId)) return
-  closeSavedRun(db, conversationId, outcome, outcome === 'completed' ? null : error)
-}
 
 function closeSavedRunForMission(db: DbHandle, { conversationId, state, endedReason }: MissionRun): void {
   if (state === 'completed' || state === 'completed_warnings')

@@ -74,7 +74,7 @@ test('a due task starts unattended as it was saved, and its run closes once, wit
   expect(await savedTasks.list()).toMatchObject([{ lastRunAt: NINE, nextRunAt: NINE + DAY }])
 
   const events = new TaskEvents()
-  bindSavedRuns(db, events)
+  bindSavedRuns(db, events, { isBusy: () => false, conversationForThread: () => conversationId })
   const end = (turn: Partial<TurnRecord>) =>
     events.raise('turnEnded', { conversationId, threadId: '', turn: turn as TurnRecord })
   end({ status: 'interrupted', endCause: 'approval_held', error: 'Waits for an approval.' })

@@ -87,7 +87,7 @@ export function wireTasks(core: Core, capabilities: Capabilities, { link, model 
     onNotStarted: (title, reason) => notifier.runNotStarted(title, reason),
     log: logTo('saved_task.event'),
   })
-  bindSavedRuns(db, events)
+  bindSavedRuns(db, events, threads)
 
   return {
     scheduler,

@@ -129,7 +129,7 @@ test('a failed turn is told in our words, holds the queue back, and can be retri
 })
 
 test('a request goes on before the messages that wait behind its failure', async () => {
-  const { createTask, service, services } = await startRuntime()
+  const { createTask, service, services, runtime } = await startRuntime()
   const task = await createTask()
   const held = pause()
   service.model(
@@ -143,6 +143,7 @@ test('a request goes on before the messages that wait behind its failure', async
   await task.send('Report.', { source: 'manager' })
   held.release()
   await expect.poll(task.summary).toMatchObject({ status: 'error', queuedMessages: 1 })
+  expect(runtime.isBusy().busy).toBe(false)
 
   const turnId = 'turnId' in started ? started.turnId : ''
   const goOn = () =>

@@ -130,14 +130,13 @@ export const reindexMemories = (db: DbHandle): number =>
     listMemories(db).map(fact => ({ path: fact.path, body: searchableText(fact) })),
   )
 
+/** The person's own statements that tasks are told, newest first. */
+export const injectedMemories = (db: DbHandle): MemoryDoc[] =>
+  db.all('SELECT * FROM memory_docs WHERE auto_injected = 1 ORDER BY updated_at DESC LIMIT 40').map(toMemory)
+
 /** What a task is told of the person's own statements; "" when there are none. */
-export function renderRememberedFacts(db: DbHandle, maxFacts = 40): string {
-  const facts = db
-    .all(
-      'SELECT * FROM memory_docs WHERE auto_injected = 1 ORDER BY updated_at DESC LIMIT ?',
-      pageLimit(maxFacts, 200),
-    )
-    .map(toMemory)
+export function renderRememberedFacts(db: DbHandle): string {
+  const facts = injectedMemories(db)
   if (facts.length === 0) return ''
   return [
     `Facts the person previously asked ${BRAND.name} to remember, newest first:`,

@@ -3,6 +3,7 @@ import {
   appendAudit,
   commitMemory,
   type DbHandle,
+  injectedMemories,
   listMemories,
   type MemoryDoc,
   removeMemory,
@@ -12,8 +13,8 @@ import type { MemoriesService } from '../../ipc/services.ts'
 
 /** The remembered facts, as the person reads, adds and removes them. */
 export const memoriesFacade = (db: DbHandle): MemoriesService => ({
-  list: async () => listMemories(db).map(toMemoryFact),
-  search: async query => searchMemories(db, query).map(toMemoryFact),
+  list: async () => toFacts(db, listMemories(db)),
+  search: async query => toFacts(db, searchMemories(db, query)),
   commit: async ({ summary }) => toMemoryFact(commitMemory(db, { summary, provenance: 'user_statement' })),
   async remove({ path }) {
     const removed = removeMemory(db, path)
@@ -27,6 +28,12 @@ export const memoriesFacade = (db: DbHandle): MemoriesService => ({
     return { removed }
   },
 })
+
+/** Only the newest of the person's statements are told to tasks. */
+function toFacts(db: DbHandle, facts: MemoryDoc[]): MemoryFact[] {
+  const injected = new Set(injectedMemories(db).map(({ path }) => path))
+  return facts.map(fact => toMemoryFact({ ...fact, autoInjected: injected.has(fact.path) }))
+}
 
 const toMemoryFact = ({ path, summary, provenance, autoInjected, updatedAt }: MemoryDoc): MemoryFact => ({
   path,

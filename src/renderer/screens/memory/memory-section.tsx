@@ -66,7 +66,7 @@ function HowMemoryWorks() {
     <Card>
       <CardHeader
         title="How memory works"
-        description="Only facts you state yourself are carried into new tasks. Inferred or sourced facts stay visible here without steering future work."
+        description="Only facts you state yourself are carried into new tasks, the 40 newest of them. Inferred or sourced facts stay visible here without steering future work."
       />
       <SettingsRow
         title="Across your tasks"

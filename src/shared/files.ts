@@ -52,7 +52,12 @@ export interface ExportResult {
   path: string | null
   files: number
   bytes: number
+  /** How many files could not be included. */
+  skipped: number
 }
+
+/** The Library lists no more files than these, the newest. */
+export const MAX_LIBRARY_FILES = 500
 
 /** What the account service has still to delete after the person removed all their data. */
 export interface PendingRemoteDeletion {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { unzipSync } from 'fflate'
 import type { Page } from 'playwright-core'
@@ -143,9 +143,11 @@ test('the data is exported, and deleting it all starts the first run again; a ru
   answer.release()
   await orvo.settled(task.id)
 
+  symlinkSync(home, join(orvo.root, 'workspace/link'))
   await button(page, 'Export…').click()
   await answerFileDialog(orvo, join(home, 'all.zip'))
-  await page.getByText(/^Exported \d+ files · .+B\.$/).waitFor()
+  const exported = /^Exported \d+ files · .+B\. 1 file could not be included: see manifest\.json in it\.$/
+  await page.getByText(exported).waitFor()
   const archive = unzipSync(readFileSync(join(home, 'all.zip')))
   expect(Buffer.concat(Object.values(archive)).toString()).toContain('Forty-two.')
 

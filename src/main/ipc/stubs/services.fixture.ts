@@ -130,7 +130,7 @@ export function createServicesStub(): Services {
       onState: silent,
     },
     data: {
-      exportAll: async () => ({ exported: false, path: null, files: 0, bytes: 0 }),
+      exportAll: async () => ({ exported: false, path: null, files: 0, bytes: 0, skipped: 0 }),
       purgePreview: async () => ({
         classes: PURGE_CLASS_IDS.map(id => ({ id, bytes: 0 })),
         totalBytes: 0,

@@ -1,13 +1,12 @@
 import { TRPCError } from '@trpc/server'
 import { replaceFile } from '../../../node/replace-file.ts'
 import type { Dialogs, Outside } from '../../../platform/contract.ts'
+import { MAX_LIBRARY_FILES } from '../../../shared/files.ts'
 import { type DbHandle, getConversation } from '../../db/index.ts'
 import type { ArtifactStore } from '../../documents/artifacts/artifact-store.ts'
 import { wouldRunAsProgram } from '../../documents/artifacts/executable-extensions.ts'
 import type { ArtifactsService } from '../../ipc/services.ts'
 import { withReason } from '../../ipc/with-reason.ts'
-
-const MAX_LISTED = 500
 
 export interface ArtifactsFacadeOptions {
   db: DbHandle
@@ -21,7 +20,7 @@ export function artifactsFacade(options: ArtifactsFacadeOptions): ArtifactsServi
   const { db, artifacts, platform, devFixtures } = options
   return {
     async list() {
-      const generated = await artifacts.latest('generated', MAX_LISTED)
+      const generated = await artifacts.latest('generated', MAX_LIBRARY_FILES)
       return generated.map(({ ref: { id, name, mime, bytes, format }, createdAt, conversationId }) => {
         const conversationTitle = getConversation(db, conversationId)?.title ?? null
         return { id, name, mime, bytes, format, createdAt, conversationId, conversationTitle }

@@ -38,7 +38,7 @@ export function dataFacade(options: DataFacadeOptions): DataService {
         button: 'Export',
         name: `${BRAND.name}-export-${stamp}.orvo-export.zip`,
       })
-      if (!path) return { exported: false, path: null, files: 0, bytes: 0 }
+      if (!path) return { exported: false, path: null, files: 0, bytes: 0, skipped: 0 }
       // A saved task may have started while the dialog was open.
       assertNothingRunning(remedy)
 
@@ -52,7 +52,7 @@ export function dataFacade(options: DataFacadeOptions): DataService {
         app: { name: BRAND.name, version, channel: paths.channel },
       })
       log.info('data.exported', { files, bytes, skipped })
-      return { exported: true, path, files, bytes }
+      return { exported: true, path, files, bytes, skipped }
     },
     purgePreview: () => purgePreview(paths),
     async purgeAll() {

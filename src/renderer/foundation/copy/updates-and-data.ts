@@ -39,6 +39,8 @@ export const data = {
     action: 'Export…',
     working: 'Exporting…',
     done: (files: number, size: string) => `Exported ${formatCount(files, 'file')} · ${size}.`,
+    skipped: (files: number) =>
+      `${formatCount(files, 'file')} could not be included: see manifest.json in it.`,
     failed: 'That export could not be finished.',
     toast: 'Export saved.',
   },

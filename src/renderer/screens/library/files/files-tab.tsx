@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { FileText } from 'lucide-react'
 import { BRAND } from '../../../../shared/brand.ts'
+import { MAX_LIBRARY_FILES } from '../../../../shared/files.ts'
 import { useRelativeTimeTick } from '../../../foundation/format/index.ts'
 import { EmptyPane } from '../../../foundation/kit/feedback/empty-pane.tsx'
 import { ErrorBanner } from '../../../foundation/kit/feedback/error-banner.tsx'
@@ -32,19 +33,26 @@ export function FilesTab() {
     return <EmptyPane icon={FileText} title="Nothing here yet" detail={detail} className="min-h-72" />
   }
 
-  return groupByDay(shown, now).map(({ label, entries }) => (
-    <div key={label}>
-      <h2 className="mb-2 font-medium text-muted-foreground text-xs">{label}</h2>
-      <Card className="px-0">
-        {entries.map(entry => (
-          <FileRow
-            key={entry.id}
-            ref={entry === shown.at(-1) ? moreRef : undefined}
-            entry={entry}
-            now={now}
-          />
-        ))}
-      </Card>
-    </div>
-  ))
+  return (
+    <>
+      {groupByDay(shown, now).map(({ label, entries }) => (
+        <div key={label}>
+          <h2 className="mb-2 font-medium text-muted-foreground text-xs">{label}</h2>
+          <Card className="px-0">
+            {entries.map(entry => (
+              <FileRow
+                key={entry.id}
+                ref={entry === shown.at(-1) ? moreRef : undefined}
+                entry={entry}
+                now={now}
+              />
+            ))}
+          </Card>
+        </div>
+      ))}
+      {shown.length === MAX_LIBRARY_FILES && (
+        <p className="text-center text-muted-foreground text-xs">Older files are in their tasks.</p>
+      )}
+    </>
+  )
 }

@@ -16,10 +16,11 @@ export function ExportRow() {
   const [summary, setSummary] = useState<string>()
   const { mutate, isPending, error } = useMutation({
     mutationFn: () => mutatePath('data.exportAll'),
-    onSuccess({ exported, path, files, bytes }) {
+    onSuccess({ exported, path, files, bytes, skipped }) {
       if (!exported) return
-      setSummary(TEXT.done(files, formatBytes(bytes)))
-      toast.success(TEXT.toast, { description: path })
+      const leftOut = skipped > 0 && TEXT.skipped(skipped)
+      setSummary([TEXT.done(files, formatBytes(bytes)), leftOut].filter(Boolean).join(' '))
+      toast.success(TEXT.toast, { description: leftOut || path })
     },
     onError: () => setSummary(undefined),
   })

@@ -30,6 +30,13 @@ test.each([
   ['5s · 2 files', null, null, 0],
   ['4m 12s · $0.00 · 2 files', mission(), 0, 252_000],
   ['3m active · $0.40 · 2 files', mission({ state: 'completed' }), 9, 9],
+  [
+    'Stopped at the time limit · 30m active · $0.40 · 2 files',
+    mission({ state: 'partial_time', activeMs: 1_800_000 }),
+    9,
+    9,
+  ],
+  ['Stopped hours after it began · 3m active · $0.40 · 2 files', mission({ state: 'partial_time' }), 9, 9],
   ['Stopped at the spend limit · 3m active · $0.40 · 2 files', mission({ state: 'partial_spend' }), 9, 9],
 ])('the receipt reads %j', (sentence, snapshot, cost, workedMs) => {
   expect(

@@ -39,7 +39,7 @@ export function receiptSentence(
 ): string {
   const files = fileCount(facts) > 0 && COPY.receipt.files(fileCount(facts))
   if (mission && isMissionFinished(mission)) {
-    const lead = mission.state !== 'completed' && COPY.mission.states[mission.state]
+    const lead = mission.state !== 'completed' && endingOf(mission)
     const active = COPY.receipt.activeDuration(formatElapsed(mission.activeMs))
     return joinFacts(lead, active, formatMicroUsd(mission.spendMicroUsd), files)
   }
@@ -50,6 +50,12 @@ export function receiptSentence(
     files,
   )
 }
+
+/** A Mission also runs out of time some hours after its start, however little it has worked. */
+const endingOf = ({ state, activeMs, activeTimeLimitMs }: MissionSnapshot): string =>
+  state === 'partial_time' && activeMs < (activeTimeLimitMs ?? Infinity)
+    ? COPY.mission.pastDeadline
+    : COPY.mission.states[state]
 
 /** The first entry always shows, cut if need be; further ones only while the line stays short. */
 export function formatUnresolved(remaining: readonly string[]): string | undefined {

@@ -23,6 +23,7 @@ export const mission = {
     failed: 'Failed',
     stopped: 'Stopped',
   },
+  pastDeadline: 'Stopped hours after it began',
   checkpoint: 'Checkpoint',
   checkpointDone: (count: number) => `${count} done`,
   checkpointRemaining: (count: number) => `${count} remaining`,

@@ -123,6 +123,7 @@ test('what is no web page is refused in plain words, and a page that hangs can b
 })
 
 test('control goes to the person and back, and the pane opens when the agent asks for it', async () => {
+  expect(await button(page, 'Take over').isDisabled()).toBe(true)
   await open('login')
   await activeTab('login')
   await button(page, 'Take over').click()

@@ -18,7 +18,7 @@ const rows = {
   model: { title: 'Model', description: 'Choose the default for new tasks.' },
   instructions: {
     title: 'Instructions',
-    description: `Anything ${BRAND.shortName} should always know — how you like results, what to avoid.`,
+    description: `Anything ${BRAND.shortName} should always know — how you like results, what to avoid. Applies to new tasks.`,
     placeholder: 'Reply in French. Keep memos under a page.',
   },
   notifications: {

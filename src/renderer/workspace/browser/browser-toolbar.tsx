@@ -66,8 +66,9 @@ export function BrowserToolbar({ tab, hasPage, control, actions, children }: Bro
           variant={variant}
           size="sm"
           shape="pill"
-          focusableWhenDisabled
-          disabled={actions[call].isPending}
+          // The focus stays during a call. Without a page there is nothing to take over, and the button has to look so.
+          focusableWhenDisabled={tab !== undefined}
+          disabled={actions[call].isPending || (control === 'agent' && !tab)}
           className="ml-1 text-ui"
           onClick={() => actions[call].mutate()}
         >

@@ -57,7 +57,7 @@ function Edits({ items, threadId }: { items: FileChangeItem[]; threadId: string 
     <EmptyPane
       icon={FileCode}
       title="Nothing edited yet"
-      detail={`Any file ${BRAND.name} changes while working shows up here, with a way to undo it.`}
+      detail={`Any file ${BRAND.name} changes while working shows up here, with a way to undo it. What its commands change is not listed.`}
     />
   )
 }

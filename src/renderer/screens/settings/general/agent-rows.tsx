@@ -15,7 +15,7 @@ interface AgentRowsProps {
   onChange: (patch: SettingsPatch) => void
 }
 
-/** What every new task starts with. */
+/** What every new task starts with. The first row counts in all tasks at once. */
 export function AgentRows({ settings: { agent, model }, onChange }: AgentRowsProps) {
   return (
     <>

@@ -84,7 +84,7 @@ test('without an account service, keys are sealed, tested and removed, and a wro
 })
 
 test('a service is connected through the browser, and the account says what stands in the way', async () => {
-  const github = await startProvider(raw(401, '{}'), { login: 'ada' })
+  const github = await startProvider(raw(401, '{}'), { login: 'ada' }, { login: 'ada' })
   const { home, env, opened } = standInWorld({ [CONNECTOR_ORIGINS.github]: github.origin })
   const { page, row, service } = await openConnections({ home, env })
   const slack = row('Slack')
@@ -99,6 +99,9 @@ test('a service is connected through the browser, and the account says what stan
   await press(row('GitHub'), 'Save token')
   await row('GitHub').getByRole('alert').getByText('GitHub rejected that token.').waitFor()
   await shows(row('GitHub'), 'Connected · octo')
+  service.answerOnce('POST /api/connect/disconnect', response => response.destroy())
+  await press(row('GitHub'), 'Save token')
+  await row('GitHub').getByRole('alert').getByText('The token was stored, but').waitFor()
   await press(row('GitHub'), 'Save token')
   await shows(row('GitHub'), 'Connected · local token · ada')
   expect(await flawsOf(page)).toEqual([])

@@ -1,5 +1,6 @@
 import { TRPCError } from '@trpc/server'
 import type { Outside } from '../../../platform/contract.ts'
+import { errMessage } from '../../../shared/err-message.ts'
 import type { LoadConnectors } from '../../connectors/index.ts'
 import type { ConnectorsService } from '../../ipc/services.ts'
 import { withReason } from '../../ipc/with-reason.ts'
@@ -23,8 +24,12 @@ export function connectorsFacade(
       const verdict = await githubToken.set(token)
       if ('refusal' in verdict) throw new TRPCError({ code: 'BAD_REQUEST', message: verdict.refusal })
       // The agent would go on with the connected account.
+      const disconnect = async () => (await cloud.connection('github')) && cloud.disconnect('github')
       if (cloud.available)
-        await withServiceReason(async () => (await cloud.connection('github')) && cloud.disconnect('github'))
+        await disconnect().catch(cause => {
+          const message = `The token was stored, but a connected account may still be used instead: ${errMessage(cause)}`
+          throw new TRPCError({ code: 'BAD_GATEWAY', message, cause })
+        })
       return { status: await registry.status('github'), account: verdict.account }
     },
     async clearGitHub() {

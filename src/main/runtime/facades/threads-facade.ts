@@ -47,22 +47,19 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
     return link.request('thread/settings/update', { threadId, attended })
   }
 
-  /** Not awaited: messages must keep their order. */
-  function noteAttended(threadId: string, attended: boolean): void {
-    setAttended(threadId, attended).catch(error =>
-      log.warn('thread.attend_failed', { threadId, message: errMessage(error) }),
+  /**
+   * Whoever writes in a task that ran unattended, or answers it, is there from then on. Not awaited: messages must keep
+   * their order.
+   */
+  function noteAttended(thread: ThreadRecord | undefined, attended = true): void {
+    if (!thread || thread.attended === attended || db.readOnly) return
+    if (attended && !options.attendedByDefault()) return
+    setAttended(thread.id, attended).catch(error =>
+      log.warn('thread.attend_failed', { threadId: thread.id, message: errMessage(error) }),
     )
   }
 
-  /** Whoever writes in a task that ran unattended, or answers it, is there from then on. */
-  function attend(thread: ThreadRecord | undefined): void {
-    if (!thread || thread.attended || db.readOnly || !options.attendedByDefault()) return
-    noteAttended(thread.id, true)
-  }
-
-  events.on('attendanceChanged', ({ threadId, attended }) =>
-    attended ? attend(getThread(db, threadId)) : noteAttended(threadId, false),
-  )
+  events.on('attendanceChanged', ({ threadId, attended }) => noteAttended(getThread(db, threadId), attended))
 
   return {
     async list({ cursor, ...filter }) {
@@ -97,11 +94,11 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
       return transcripts.threadDetail(threadId)
     },
     async send(message) {
-      if (message.source !== 'manager') attend(threadForConversation(db, message.conversationId))
+      if (message.source !== 'manager') noteAttended(threadForConversation(db, message.conversationId))
       return sender.send(message)
     },
     async continue(continuation) {
-      attend(threadForConversation(db, continuation.conversationId))
+      noteAttended(threadForConversation(db, continuation.conversationId))
       return sender.continue(continuation)
     },
     interrupt: ({ conversationId }) => sender.interrupt(conversationId, { byPerson: true }),

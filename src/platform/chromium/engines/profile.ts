@@ -20,10 +20,8 @@ const GRANTABLE: readonly [PermissionAsk['permission'], PermissionAsk['media'], 
   ['clipboard-sanitized-write', [], 'clipboardSanitizedWrite'],
 ]
 
-/** What an engine forgets when it ends, most sign-ins among it. */
-interface Session {
-  cookies: Protocol.Network.Cookie[]
-}
+/** The cookies that an engine forgets when it ends, most sign-ins among them, by partition. */
+type SessionCookies = Map<string, Protocol.Network.Cookie[]>
 
 /** A storage partition (cookies, site data, cache), and the engine that runs on it while it is open. */
 export class EngineProfile implements Profile {
@@ -31,13 +29,13 @@ export class EngineProfile implements Profile {
   running: GuardedEngine | null = null
   isClosing = false
   readonly #views: ViewOptions
-  readonly #session: Session
+  readonly #sessionCookies: SessionCookies
   #permissionRule: PermissionRule = () => false
 
-  constructor(partition: string, views: ViewOptions, session: Session = { cookies: [] }) {
+  constructor(partition: string, views: ViewOptions, sessionCookies: SessionCookies = new Map()) {
     this.partition = partition
     this.#views = views
-    this.#session = session
+    this.#sessionCookies = sessionCookies
   }
 
   setPermissionRule(rule: PermissionRule): void {
@@ -66,7 +64,8 @@ export class EngineProfile implements Profile {
     const { engine } = this.running
     this.isClosing = true
     const answer = await within(1000, engine.send('Storage.getCookies')).catch(() => null)
-    if (answer) this.#session.cookies = answer.cookies.filter(({ session }) => session)
+    const cookies = answer?.cookies.filter(({ session }) => session)
+    if (cookies) this.#sessionCookies.set(this.partition, cookies)
     await engine.end()
   }
 
@@ -82,7 +81,7 @@ export class EngineProfiles implements Profiles {
   readonly #engines: EnginePool
   readonly #root: () => string
   readonly #open = new Map<string, Promise<EngineProfile>>()
-  readonly #sessions = new Map<string, Session>()
+  readonly #sessionCookies: SessionCookies = new Map()
 
   constructor(engines: EnginePool, root: () => string, views: ViewOptions) {
     this.app = new EngineProfile('persist:orvo-app', views)
@@ -114,7 +113,7 @@ export class EngineProfiles implements Profiles {
     const folder = this.#folder(partition)
     const open = await this.#open.get(partition)?.catch(() => undefined)
     await open?.close()
-    this.#sessions.delete(partition)
+    this.#sessionCookies.delete(partition)
     await rm(folder, { recursive: true, force: true })
   }
 
@@ -149,12 +148,11 @@ export class EngineProfiles implements Profiles {
   }
 
   async #start(partition: string): Promise<EngineProfile> {
-    const session = this.#sessions.get(partition) ?? { cookies: [] }
-    this.#sessions.set(partition, session)
-    const profile = new EngineProfile(partition, this.#views, session)
+    const profile = new EngineProfile(partition, this.#views, this.#sessionCookies)
     profile.running = await this.#engines.startTask(this.#folder(partition))
     // Should the engine refuse them, the person has to sign in again.
-    await profile.running.engine.send('Storage.setCookies', session).catch(() => {})
+    const cookies = this.#sessionCookies.get(partition) ?? []
+    await profile.running.engine.send('Storage.setCookies', { cookies }).catch(() => {})
     return profile
   }
 

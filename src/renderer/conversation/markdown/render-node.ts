@@ -1,6 +1,6 @@
 import type { Element, Nodes, Properties } from 'hast'
 import { type ComponentType, createElement, type ReactNode } from 'react'
-import { VOID_ELEMENTS } from './pipeline/split-blocks.ts'
+import { VOID_ELEMENTS } from './pipeline/source/split-blocks.ts'
 
 /** What a view of the element table is given: the element, its drawn children and its converted properties. */
 export interface ElementProps {

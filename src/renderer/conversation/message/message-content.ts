@@ -1,7 +1,7 @@
 import { DISK_FULL, READ_ONLY } from '../../../shared/ipc/storage-failures.ts'
 import type { MessagePart, RefPart } from '../../../shared/tasks/message-parts.ts'
 import { basename } from '../../foundation/format/index.ts'
-import { escapeTagBody } from '../markdown/pipeline/custom-tags.ts'
+import { escapeTagBody } from '../markdown/pipeline/source/custom-tags.ts'
 
 export function partsToMarkdown(parts: readonly MessagePart[]): string {
   const pieces = parts.flatMap(part => {

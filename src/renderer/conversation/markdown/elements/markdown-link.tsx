@@ -1,7 +1,7 @@
 import { type MouseEvent, use } from 'react'
 import { prefersReducedMotion } from '../../../foundation/reduced-motion.ts'
 import { type MarkdownHost, MarkdownHostContext } from '../markdown-host.ts'
-import { INCOMPLETE_LINK_HREF } from '../pipeline/repair.ts'
+import { INCOMPLETE_LINK_HREF } from '../pipeline/source/repair.ts'
 import { attributesOf, CLOBBER_PREFIX } from '../pipeline/tree.ts'
 import type { ElementProps } from '../render-node.ts'
 import { type LinkTarget, normalizeFilePath, resolveLinkTarget } from './link-target.ts'

@@ -1,10 +1,10 @@
 import type { Root } from 'hast'
 import { blockParser } from './block-parser.ts'
-import { normalizeLiteralTags } from './custom-tags.ts'
 import { resolveDir } from './direction.ts'
-import { insideUnclosedFence } from './fences.ts'
-import { repairPartialTokens } from './repair.ts'
-import { splitIntoBlocks } from './split-blocks.ts'
+import { normalizeLiteralTags } from './source/custom-tags.ts'
+import { insideUnclosedFence } from './source/fences.ts'
+import { repairPartialTokens } from './source/repair.ts'
+import { splitIntoBlocks } from './source/split-blocks.ts'
 import { EMPTY_TAG_REGISTRY, type TagRegistry } from './tag-registry.ts'
 
 /** A streaming text is still growing; a typed one is a person's own, and shows what they wrote. */

@@ -1,6 +1,6 @@
 import type { Root } from 'mdast'
 import { visit } from 'unist-util-visit'
-import { CODE } from './code.ts'
+import { CODE } from './source/code-patterns.ts'
 
 /**
  * A bar ends a cell even within code, as in "`string | null`", and a row loses the cells that its table has no column

@@ -1,4 +1,4 @@
-import { GROWING_CODE } from './code.ts'
+import { GROWING_CODE } from './code-patterns.ts'
 
 /** The target of a link whose own has not arrived yet. */
 export const INCOMPLETE_LINK_HREF = '#incomplete-link'

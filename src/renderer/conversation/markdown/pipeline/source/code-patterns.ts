@@ -1,8 +1,8 @@
 const OPENING_FENCE = '(?=```|~~~)(?<=^[ \\t>*+\\d.)-]*)(?<fence>`{3,}(?=[^`\\n]*$)|~{3,})'
-/** As where a text is split into blocks, any fence that is long enough closes one, at any depth and with any words. */
+/** As in `split-blocks.ts`, any fence that is long enough closes one, at any depth and with any words behind it. */
 const FENCED = `${OPENING_FENCE}.*?(?:^[ \\t>]*\\k<fence>[^\\n]*|(?<unclosed>(?!.)))`
 
-/** It goes on in the next line, but not beyond a blank line, heading, item, row of a table or fence. */
+/** Such code may go on in the next line, but not beyond a blank line, heading, item, row of a table or fence. */
 const OPENED_BY_BACKTICKS = '(?<run>`+)(?=[^`])(?:[^\\n]|\\n(?![ \\t>]*[-*+#|`~\\d\\n]))*?(?<!`)'
 const CLOSING_RUN = '\\k<run>(?!`)'
 

@@ -1,5 +1,5 @@
-import { CODE, GROWING_CODE } from './code.ts'
-import type { TagRegistry } from './tag-registry.ts'
+import type { TagRegistry } from '../tag-registry.ts'
+import { CODE, GROWING_CODE } from './code-patterns.ts'
 
 // Bounded, so that a text full of openings that never end is not searched to its end once for each of them.
 const ATTRIBUTES = `(?:"[^"]*"|'[^']*'|[^'">]){0,500}?`

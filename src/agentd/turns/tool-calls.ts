@@ -59,7 +59,7 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
 }
 
 /** So much of each result always reaches the model: without it, what was done would read as failed, and be repeated. */
-const LEAST_RESULT_BYTES = 1000
+const MIN_RESULT_BYTES = 1000
 
 /**
  * Makes what the model reads of each result. Once a turn's results have used up their bytes, that is only the end.
@@ -70,8 +70,8 @@ export function boundedResults(): (use: ToolUse, result: ToolResult) => Provider
   return ({ id }, { success, text, providerContent: files = [] }) => {
     const left = AGENT_LOOP_LIMITS.toolOutputBytes - given
     const fileBytes = files.length > 0 ? Buffer.byteLength(JSON.stringify(files)) : 0
-    const hasFiles = files.length > 0 && fileBytes <= Math.max(LEAST_RESULT_BYTES, left)
-    const end = boundUtf8(text, Math.max(LEAST_RESULT_BYTES, hasFiles ? left - fileBytes : left))
+    const hasFiles = files.length > 0 && fileBytes <= Math.max(MIN_RESULT_BYTES, left)
+    const end = boundUtf8(text, Math.max(MIN_RESULT_BYTES, hasFiles ? left - fileBytes : left))
     const kept = end && end !== text ? `${EARLIER_OUTPUT_CUT}${end}` : end
     given += Buffer.byteLength(kept) + (hasFiles ? fileBytes : 0)
     return {

@@ -1,5 +1,5 @@
 import { decodeCharacters } from '../../documents/extraction/xml-scan.ts'
-import { TableLines } from './table-lines.ts'
+import { TableLines } from './html-table-lines.ts'
 
 /** What stands in these is not for readers. */
 const UNREAD = ['script', 'style', 'title']

@@ -50,7 +50,7 @@ export function buildTable(table: WordTable): Table {
 }
 
 function cell(text: string, width: number, size: number | undefined, isHeader: boolean): TableCell {
-  const look = isHeader ? { ...HEADER_RUN, size } : { size }
+  const look = { ...(isHeader && HEADER_RUN), size }
   return new TableCell({
     width: dxa(width),
     margins: CELL_MARGINS,

@@ -13,8 +13,8 @@ export interface Column {
   /** In characters. */
   width: number
   formats: { body: NumberFormat; totals: NumberFormat }
-  /** Whether a typed number has more digits than its format shows. */
-  isFine: boolean
+  /** Whether a typed number has more digits than the usual format shows. */
+  isPrecise: boolean
 }
 
 /** Decides the look of each column by its type and by what it holds. */
@@ -35,25 +35,25 @@ export function layOutColumns({ columns, rows, totals }: SheetSpec): Column[] {
     const formatOf = (shown: string) =>
       columnNumFmt(type, shown, hasFractions && readsOtherColumns(shown, letters))
     const formats = { body: formatOf(numbers), totals: formatOf(numbers && numbers + total) }
-    const isFine = (type === 'percent' ? / -?\d+\.\d{4}/ : / -?\d+\.\d{3}/).test(numbers + total)
-    return { type, letters, width, formats, isFine }
+    const isPrecise = (type === 'percent' ? / -?\d+\.\d{4}/ : / -?\d+\.\d{3}/).test(numbers + total)
+    return { type, letters, width, formats, isPrecise }
   })
 }
 
-const FINE_FORMATS: Partial<Record<NumberFormat, NumberFormat>> = {
-  decimal: 'fineDecimal',
-  percent: 'finePercent',
+const PRECISE_FORMATS: Partial<Record<NumberFormat, NumberFormat>> = {
+  decimal: 'preciseDecimal',
+  percent: 'precisePercent',
 }
 
 /** A typed price of 0.0359 keeps its digits. What a formula yields does not, or an invoice would show tenths of a cent. */
 export function cellFormat(
   cell: SpreadsheetCell,
-  { formats, isFine }: Column,
+  { formats, isPrecise }: Column,
   row: keyof Column['formats'],
 ): NumberFormat {
   if (typeof cell === 'boolean') return 'boolean'
   const format = formats[row]
-  return isFine && !isFormula(cell) ? (FINE_FORMATS[format] ?? format) : format
+  return isPrecise && !isFormula(cell) ? (PRECISE_FORMATS[format] ?? format) : format
 }
 
 /** 0 is A, 25 is Z, 26 is AA. */

@@ -11,8 +11,8 @@ const NUM_FMTS = [
   { name: 'date', id: 168, code: 'yyyy-mm-dd' },
   // Excel shows truth values as words by itself, LibreOffice as 1 and 0.
   { name: 'boolean', id: 169, code: '"TRUE";"TRUE";"FALSE"' },
-  { name: 'fineDecimal', id: 170, code: '#,##0.00##' },
-  { name: 'finePercent', id: 171, code: '0.0##%' },
+  { name: 'preciseDecimal', id: 170, code: '#,##0.00##' },
+  { name: 'precisePercent', id: 171, code: '0.0##%' },
 ] as const
 
 export type NumberFormat = (typeof NUM_FMTS)[number]['name']

@@ -88,7 +88,7 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
   restoreHints()
   // The page may have answered the press by making something else of the element than was approved.
   if (locate(target, element) !== element) return { ok: false, reason: 'stale' }
-  const isUnsent = isHeldBack(formSubmittedBy(element), () => {
+  const isUnsent = clickIsHeldBack(formSubmittedBy(element), () => {
     if (element instanceof HTMLElement) element.click()
     // An SVG icon with the role of a button has no `click`.
     else mouse('click', 0)
@@ -97,10 +97,10 @@ function click(element: Element, target: ElementLocator): InteractionAnswer {
 }
 
 /**
- * Whether a form stays unsent since fields are missing or invalid. Of that, the browser and many pages tell only in a bubble
- * that no script can read.
+ * Clicks, and returns whether the form stays unsent since fields are missing or invalid. Of that, the browser and many
+ * pages tell only in a bubble that no script can read.
  */
-function isHeldBack(form: HTMLFormElement | undefined, click: () => void): boolean {
+function clickIsHeldBack(form: HTMLFormElement | undefined, click: () => void): boolean {
   let isInvalid = false
   let submission: Event | undefined
   const listening = new AbortController()

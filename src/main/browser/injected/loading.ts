@@ -1,4 +1,4 @@
-import { pause } from './paste.ts'
+import { pause } from './pause.ts'
 
 const MAX_WAIT_MS = 5000
 /** A page that still loads at this age never ends, as when a script forgot to close what it writes. */

@@ -1,6 +1,7 @@
 import type { InteractionRefusal } from '../page-requests.ts'
 import { essenceOf } from './element-text.ts'
 import { activeElement } from './elements.ts'
+import { pause } from './pause.ts'
 
 /**
  * Pastes the text as a person would, or cuts what is there if none is to be left. Most editors keep a document of their own:
@@ -81,6 +82,3 @@ const shownIn = (editor: HTMLElement) =>
 
 /** For the parts of a date: a 5 that is typed after a 1 would make 15. */
 const inTwoDigits = (part: string) => part.replace(/^\d$/, '0$&')
-
-/** Not by "setTimeout": a page that clears all timers there are would end this one too. */
-export const pause = (delay: number) => scheduler.postTask(() => {}, { delay })

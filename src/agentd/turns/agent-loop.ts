@@ -34,7 +34,7 @@ export function agentLoop(services: StepServices & ToolCallServices): TurnWork {
     }
     const memories = untoldFacts(state, context.memories)
     const isNewRequest = !turn.continues?.length
-    // When the person edits a message that brought facts, only the summarized turns may still tell that there were any.
+    // A request that brings facts takes them along when it is edited. Only the summarized turns then tell of any.
     if (isNewRequest && memories === undefined) forgetSummarized(state)
     const blocks = contextBlocks({ ...context, memories })
     appendProviderInputAfterRecovery(store, state, turn.id, [...blocks, ...providerContentFromParts(input)])

@@ -7,9 +7,9 @@ const NO_FACTS =
   'There are no remembered facts at present. Any that you were given earlier in this task are forgotten: do not use them.'
 
 /**
- * What the model has yet to be told of the remembered facts, which the host sends with each request. A summary need not
- * hold them, so they count as told only by what follows it. It may hold them, though: that there are none any more is
- * told wherever there were some.
+ * What the model has yet to be told of the remembered facts, which the host sends with each request; undefined if it is
+ * up to date. Nobody knows whether the provider's summary of earlier turns holds them. So after one they are told again,
+ * and if the last is forgotten, that is told too, even if only turns before the summary held any.
  */
 export function untoldFacts(state: ThreadState, facts: unknown): string | undefined {
   if (typeof facts !== 'string') return undefined

@@ -122,7 +122,7 @@ export class MissionLoop {
     if (live) live.spendRefused = true
   }
 
-  /** Whose action it was does not matter: its task may have been deleted, and then belongs to no Mission any more. */
+  /** All waiting Missions look again: the thread's task may have been deleted, and then belongs to none any more. */
   noteHeldEffectClosed(threadId: string): void {
     // A task at work may have asked for the same again. The end of its turn decides.
     if (this.#options.isBusy(threadId)) return

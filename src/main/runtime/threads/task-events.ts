@@ -19,7 +19,7 @@ export interface TaskEventMap {
   usageCharged: OfThread & { microUsd: number }
   /** The thread begins to wait for the person's answer to a live card, or its last live card is gone. */
   approvalWaiting: OfThread & { waiting: boolean }
-  /** The thread goes on for the person, who has written or answered there, or for a task that nobody attends. */
+  /** The person has written or answered in the thread, or else it takes up a message of a task that nobody attends. */
   attendanceChanged: OfThread & { attended: boolean }
   /** The person has answered an action that was held, or can no longer do so. A message that this led to is queued. */
   heldEffectClosed: OfThread

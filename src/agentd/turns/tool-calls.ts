@@ -62,7 +62,8 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
 const MIN_RESULT_BYTES = 1000
 
 /**
- * Makes what the model reads of each result. Once a turn's results have used up their bytes, that is only the end.
+ * Makes what the model reads of each result. Once a turn's results have used up their bytes, only the end of
+ * each later one is left.
  * @internal Exported for tests.
  */
 export function boundedResults(): (use: ToolUse, result: ToolResult) => ProviderBlock {

@@ -92,7 +92,7 @@ export class BrowserService {
   setVisible(taskId: string, visible: boolean): BrowserState {
     const browser = this.#browserOf(taskId)
     browser.pane.setVisible(visible)
-    // A dialog that covers the pane hides it too.
+    // Also when it is hidden: that may be for a dialog, or because the person has just left it.
     this.#noteUse(browser)
     return browser.describe()
   }

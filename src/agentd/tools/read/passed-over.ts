@@ -4,7 +4,7 @@ export const CLOSED = 'files and folders that are closed to you'
 export class PassedOver {
   /** The number of files after which the search stopped, when there were more. */
   limit: number | undefined
-  /** Whether the search has come by a file whose name it was to look for. */
+  /** Whether the search has met a file whose name fits the glob. Without a glob every name does. */
   hasFittingName = false
   readonly #counts = new Map<string, number>()
 

@@ -6,7 +6,7 @@ const MAX_AGE_MS = 30_000
 
 export const isLoading = (): boolean => document.readyState === 'loading'
 
-/** Half of a list would pass for the whole. Pictures and advertisements are not waited for. */
+/** Waits for the whole text of the page, or half of a list would pass for all of it. Pictures may still be missing. */
 export async function untilLoaded(): Promise<void> {
   const end = Math.min(performance.now() + MAX_WAIT_MS, MAX_AGE_MS)
   while (isLoading() && performance.now() < end) await pause(50)

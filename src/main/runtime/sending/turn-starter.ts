@@ -57,7 +57,7 @@ export class TurnStarter {
     const { client } = link
     const isContinuation = 'turnId' in request
     if (!isContinuation) {
-      // The person counts as there for what they wrote, but not for a run's message, whose edits would be made unasked.
+      // Whoever wrote a message is there for its turn. A saved task's run is nobody, so edits for its message wait.
       const isUnattended = request.parts.some(part => part.type === 'text' && part.unattended)
       if (isUnattended || request.source !== 'manager')
         events.raise('attendanceChanged', { threadId, attended: !isUnattended })

@@ -111,7 +111,7 @@ function addText(slide: Slide, text: string | undefined, look: TextBox): void {
     fontFace: BODY_FACE,
     color: COLORS.ink,
     valign: 'top',
-    // Of its own, since titles are centred by default.
+    // By default titles are centred.
     align: 'left',
     margin: 0,
     fit: 'shrink',

@@ -62,7 +62,7 @@ function setUp() {
       dismiss: requestId => cards.delete(requestId),
     },
     resume: nothing,
-    onHeldClosed: ({ threadId }) => mission.loop.noteHeldEffectClosed(threadId),
+    onHeldClosed: ({ threadId }) => mission.loop.noteQuestionClosed(threadId),
     log: nothing,
   })
   const mission = {

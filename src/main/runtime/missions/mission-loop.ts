@@ -123,7 +123,7 @@ export class MissionLoop {
   }
 
   /** All waiting Missions look again: the thread's task may have been deleted, and then belongs to none any more. */
-  noteHeldEffectClosed(threadId: string): void {
+  noteQuestionClosed(threadId: string): void {
     // A task at work may have asked for the same again. The end of its turn decides.
     if (this.#options.isBusy(threadId)) return
     for (const run of listLiveMissionRuns(this.#db)) if (run.state === 'needs_you') this.#reconsider(run)

@@ -116,7 +116,7 @@ test('a saved task is scheduled by keyboard, paused, run and removed', async () 
   rmSync(folder, { recursive: true })
   await press('Run')
   await page.getByText('That task could not be started.').waitFor()
-  await row.getByText('The last run failed: The folder').waitFor()
+  await row.getByText('Last run: The folder').waitFor()
   await press('Change')
   await expect
     .poll(() => row.getByRole('listitem').allTextContents())

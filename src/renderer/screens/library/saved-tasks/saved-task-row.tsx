@@ -43,7 +43,7 @@ export const SavedTaskRow = memo(function SavedTaskRow({ task, ref }: SavedTaskR
           </p>
           {task.lastFailure && (
             <p title={task.lastFailure} className="wrap-anywhere line-clamp-2 text-destructive text-ui">
-              The last run failed: {task.lastFailure}
+              Last run: {task.lastFailure}
             </p>
           )}
         </div>

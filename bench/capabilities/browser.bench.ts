@@ -56,6 +56,7 @@ const service = new BrowserService({
   authorizeMutation: async () => true,
   onReceipt: nothing,
   isBusy: () => false,
+  hasOpenCards: () => false,
 })
 
 let made = 0

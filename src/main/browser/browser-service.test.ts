@@ -54,7 +54,7 @@ test('a killed engine fails the running action at once, and the next use starts 
   expect(states.at(-1)?.tabs).toMatchObject([{ title: '/again' }])
 })
 
-test('of the browsers that nobody uses, only the eight used last stay open', async () => {
+test('of the browsers that nobody uses, eight stay open: those with a question, and those used last', async () => {
   const { profiles } = fakePlatform()
   const service = new BrowserService({
     profiles,
@@ -63,9 +63,10 @@ test('of the browsers that nobody uses, only the eight used last stay open', asy
     authorizeMutation: async () => true,
     onReceipt() {},
     isBusy: taskId => taskId === 'busy' || taskId === 'last',
+    hasOpenCards: taskId => taskId === 'asking',
   })
-  const idle = Array.from({ length: 8 }, (_, index) => `idle ${index}`)
-  const tasks = ['busy', 'shown', 'handed over', ...idle, 'last']
+  const idle = Array.from({ length: 7 }, (_, index) => `idle ${index}`)
+  const tasks = ['busy', 'shown', 'handed over', 'asking', ...idle, 'last']
   for (const task of tasks) await service.connect(task)
   service.setVisible('shown', true)
   service.setControl('handed over', 'takeover', 'human')

@@ -30,6 +30,8 @@ export interface BrowserServiceOptions extends ActionHooks {
   handedOver?: (taskId: string) => { url: string | null } | undefined
   /** Whether a turn of the task's agent is under way, or about to begin. */
   isBusy: (taskId: string) => boolean
+  /** Whether the agent has asked for something that the person has not answered yet. */
+  hasOpenCards: (taskId: string) => boolean
 }
 
 /**
@@ -137,6 +139,9 @@ export class BrowserService {
       ({ taskId, control, pane }) =>
         control.value === 'agent' && !pane.isVisible && (taskId === ended || !this.#options.isBusy(taskId)),
     )
+    // What the person allows on a page can be done only while that page is there, so those that wait for it go last.
+    const isAsking = ({ taskId }: TaskBrowser) => Number(this.#options.hasOpenCards(taskId))
+    idle.sort((one, other) => isAsking(one) - isAsking(other))
     for (const browser of idle.slice(0, -MAX_IDLE_BROWSERS)) {
       void this.disconnect(browser.taskId)
       this.#emitEnd(browser)

@@ -40,6 +40,7 @@ export async function startBrowser(routes: Record<string, string | RequestListen
     authorizeMutation: authorize,
     onReceipt: receipt => receipts.push(receipt),
     isBusy: () => false,
+    hasOpenCards: () => false,
   })
   const as =
     (actor: BrowserActor) =>

@@ -21,6 +21,7 @@ export interface TaskBrowsersOptions {
   platform: Pick<Platform, 'outside' | 'profiles'>
   windowRegistry: WindowRegistry
   approvalBridge: ApprovalBridge
+  hasOpenCards: (threadId: string) => boolean
   artifacts: ArtifactStore
   threads: ThreadRegistry
   events: TaskEvents
@@ -28,7 +29,7 @@ export interface TaskBrowsersOptions {
 
 /** Joins the tasks' browsers to the agent, the interface, the approvals and the audit log. A thread's id names one. */
 export function taskBrowsers(options: TaskBrowsersOptions) {
-  const { db, platform, windowRegistry, approvalBridge, artifacts, threads, events } = options
+  const { db, platform, windowRegistry, approvalBridge, hasOpenCards, artifacts, threads, events } = options
   const window = () => windowRegistry.main
   const gate = new MutationGate({ approvalBridge, threads })
   const browser = new BrowserService({
@@ -40,6 +41,7 @@ export function taskBrowsers(options: TaskBrowsersOptions) {
     handedOver: threadId =>
       threads.marksOf(threadId).awaitsHandBack ? { url: handOverUrl(db, threadId) } : undefined,
     isBusy: threadId => threads.isBusy(threadId),
+    hasOpenCards,
   })
 
   events.on('turnEnded', ({ threadId }) => browser.endTurn(threadId))

@@ -28,6 +28,7 @@ export function wireCapabilities(core: Core) {
     platform,
     windowRegistry,
     approvalBridge,
+    hasOpenCards: threadId => core.approvals.hasOpenCards(threadId),
     artifacts,
     threads,
     events,

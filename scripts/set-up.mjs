@@ -33,6 +33,7 @@ export const TEST_PROGRAMS = {
   ps: 'procps',
   chattr: 'e2fsprogs',
   rg: 'ripgrep',
+  openssl: 'openssl',
   // By its path: a sandboxed command finds no Python that lies in a home folder.
   '/usr/bin/python3': 'python3',
 }

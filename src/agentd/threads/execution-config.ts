@@ -3,7 +3,7 @@ import type { EffortLevel, ModelTier } from '../../shared/model-routes.ts'
 import type { MissionLimits } from '../../shared/tasks/missions.ts'
 import { recordOf, stringOf, stringsOf } from '../lenient-json.ts'
 
-const BASE_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'
+const FALLBACK_INSTRUCTIONS = 'Complete the requested work carefully and report unverified boundaries.'
 
 /** Takes one of the named values, else the fallback. */
 const oneOf =
@@ -24,7 +24,7 @@ export function fallbackExecutionConfig(cwd: string, journalDir: string): Execut
     modelTier: 'auto',
     effort: 'high',
     workspaceRoot: null,
-    baseInstructions: BASE_INSTRUCTIONS,
+    baseInstructions: FALLBACK_INSTRUCTIONS,
     sandbox: {
       enabled: false,
       readableRoots: [],
@@ -53,21 +53,22 @@ function readMission(value: unknown): MissionLimits | undefined {
     : { spendCapMicroUsd, activeTimeLimitMs }
 }
 
+/** Names the optional members too, so that the compiler asks for each new one. */
+type EveryMember = { [Name in keyof Required<ExecutionConfig>]: ExecutionConfig[Name] }
+
 /** Reads the host's configuration member by member; a wrong one takes its careful default. */
 export function readExecutionConfig(value: unknown, cwd: string, journalDir: string): ExecutionConfig {
   const members = recordOf(value)
   if (members.version !== 1) return fallbackExecutionConfig(cwd, journalDir)
   const sandbox = recordOf(members.sandbox)
-  const mission = readMission(members.mission)
   return {
     version: 1,
     modelTier: readTier(members.modelTier),
     effort: readEffort(members.effort),
     workspaceRoot: stringOf(members.workspaceRoot) || null,
-    baseInstructions: stringOf(members.baseInstructions) || BASE_INSTRUCTIONS,
-    ...(typeof members.developerInstructions === 'string' && {
-      developerInstructions: members.developerInstructions,
-    }),
+    baseInstructions: stringOf(members.baseInstructions) || FALLBACK_INSTRUCTIONS,
+    developerInstructions:
+      typeof members.developerInstructions === 'string' ? members.developerInstructions : undefined,
     sandbox: {
       enabled: sandbox.enabled === true,
       readableRoots: stringsOf(sandbox.readableRoots),
@@ -82,6 +83,6 @@ export function readExecutionConfig(value: unknown, cwd: string, journalDir: str
     networkMode: readNetworkMode(members.networkMode),
     webEnabled: members.webEnabled === true,
     dynamicTools: stringsOf(members.dynamicTools),
-    ...(mission && { mission }),
-  }
+    mission: readMission(members.mission),
+  } satisfies EveryMember
 }

@@ -1,7 +1,7 @@
 import { canonicalActionFingerprint } from '../../node/action-fingerprint.ts'
 import { whyClosedToWriting } from '../../node/own-program.ts'
 import { contains, isCredentialShaped, looksLikePrivateKey } from '../../node/path-guard/path-guard.ts'
-import type { ActionKind } from '../../shared/daemon/thread-items.ts'
+import type { ActionKind, LocalToolCallItem } from '../../shared/daemon/thread-items.ts'
 import type { ActionClassification } from '../contracts.ts'
 import { whyForbidden, whyGrave } from './command-rules.ts'
 import { simpleCommands } from './simple-commands.ts'
@@ -15,8 +15,19 @@ export interface ActionPolicy {
   systemFolders: readonly string[]
 }
 
+type ClassifiedTool = LocalToolCallItem['tool'] | 'apply_patch' | 'shell_command'
+
+/** What each tool does. Of a command, its words tell more. */
+const TOOL_ACTIONS: Record<ClassifiedTool, ActionKind> = {
+  read_file: 'read',
+  search: 'search',
+  list_dir: 'list',
+  apply_patch: 'write',
+  shell_command: 'unknown',
+}
+
 export interface ClassifierInput {
-  tool: string
+  tool: ClassifiedTool
   argvTokens: readonly string[]
   /** The command line as the model wrote it. Other tools have none, and are judged by their paths alone. */
   command?: string
@@ -41,7 +52,7 @@ export function classifyCall(input: ClassifierInput): ActionClassification {
   const outside = (paths: readonly string[], roots: readonly string[]) =>
     paths.filter(path => !roots.some(root => contains(root, path)))
   const facts = {
-    action: input.commandAction ?? toolAction(tool),
+    action: input.commandAction ?? TOOL_ACTIONS[tool],
     deferredExecutionPaths: [...(input.deferredExecutionPaths ?? [])],
     outsideRootPaths: [
       ...outside(readPaths, policy.readableRoots),
@@ -105,21 +116,6 @@ function forbiddenPath(paths: readonly string[], readDenylist: readonly string[]
 
 const isSystemPath = (path: string, systemFolders: readonly string[]): boolean =>
   path.includes('.keychain') || systemFolders.some(folder => contains(folder, path))
-
-function toolAction(tool: string): ActionKind {
-  switch (tool) {
-    case 'read_file':
-      return 'read'
-    case 'search':
-      return 'search'
-    case 'list_dir':
-      return 'list'
-    case 'apply_patch':
-      return 'write'
-    default:
-      return 'unknown'
-  }
-}
 
 function fingerprintOf(input: ClassifierInput): string {
   const { tool, argvTokens, cwd, actionText = input.command, readPaths, writePaths, networkRequested } = input

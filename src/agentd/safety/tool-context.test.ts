@@ -30,8 +30,8 @@ test('with the home folder as workspace, keys stay out of reach, also behind a l
   for (const path of ['.ssh/authorized_keys', 'dotfiles/ssh/config', '.aws/config', '.config/git/config']) {
     const verdict = await guard.validate(path, cwd, 'write')
     expect(verdict).toMatchObject({ ok: false, code: 'read_denied' })
-    const call = { tool: 'read_file', argvTokens: [path], cwd, readPaths: [verdict.path], policy }
-    expect(classifyCall(call).rung).toBe(3)
+    const call = { argvTokens: [path], cwd, readPaths: [verdict.path], policy }
+    expect(classifyCall({ tool: 'read_file', ...call }).rung).toBe(3)
   }
 })
 
@@ -60,8 +60,8 @@ test.each([
 ])('with %j opened, reading %j is on rung %i', async (folder, path, rung) => {
   const { cwd, guard, policy } = await contextOf(resolve(home, folder))
   const verdict = await guard.validate(path, cwd, 'read')
-  const call = { tool: 'read_file', argvTokens: [path], cwd, readPaths: [verdict.path], policy }
-  expect(classifyCall(call).rung).toBe(rung)
+  const call = { argvTokens: [path], cwd, readPaths: [verdict.path], policy }
+  expect(classifyCall({ tool: 'read_file', ...call }).rung).toBe(rung)
 })
 
 test('a task without a folder has no tools to give a context to', async () => {

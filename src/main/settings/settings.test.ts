@@ -122,6 +122,18 @@ describe('the view', () => {
     expect(createSettingsAdapter({ settings: await openWith(content) }).get()).toMatchObject(shown)
   })
 
+  test('every switch that it shows can be turned', async () => {
+    const adapter = createSettingsAdapter({ settings: await SettingsStore.open(file) })
+    const switches = Object.entries(adapter.get()).flatMap(([group, members]) =>
+      Object.entries(members ?? {})
+        .filter(([, value]) => typeof value === 'boolean')
+        .map(([name, value]) => ({ [group]: { [name]: !value } })),
+    )
+    for (const turned of switches) {
+      expect(await adapter.update(SettingsPatchSchema.parse(turned))).toMatchObject(turned)
+    }
+  })
+
   test('writes a change before it answers, and leaves the rest alone', async () => {
     const store = await openWith({ appearance: { reduceTransparency: true }, agent: { sandbox: false } })
     const committed = vi.fn()

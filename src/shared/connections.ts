@@ -8,9 +8,10 @@ export const CLOUD_PROVIDER_IDS = [
   'linear',
 ] as const
 export type CloudProviderId = (typeof CLOUD_PROVIDER_IDS)[number]
+export type MacAppId = 'macos-mail' | 'macos-calendar' | 'macos-reminders'
 
 /** What the person calls the services and apps, by the id of their connector. */
-export const CONNECTOR_LABELS = {
+export const CONNECTOR_LABELS: Record<CloudProviderId | MacAppId, string> = {
   github: 'GitHub',
   'google-drive': 'Google Drive',
   gmail: 'Gmail',
@@ -21,7 +22,7 @@ export const CONNECTOR_LABELS = {
   'macos-mail': 'Mail',
   'macos-calendar': 'Calendar',
   'macos-reminders': 'Reminders',
-} as const
+}
 
 /** What an operation does, for the person: "messages.send" of "gmail" is "send messages in Gmail". */
 export function operationWords(connector: string, operation: string): string {
@@ -36,7 +37,7 @@ export interface ConnectorStatus {
   label: string
   state: 'connected' | 'needs-setup' | 'unavailable' | 'revoked'
   accountLabel?: string
-  /** What the connection may do, in words for the person. */
+  /** What the connection may do, in words for the agent. They grant nothing. */
   scopes: string[]
   reason?: string
 }

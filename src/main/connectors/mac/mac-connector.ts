@@ -1,4 +1,4 @@
-import { CONNECTOR_LABELS, type ConnectorStatus } from '../../../shared/connections.ts'
+import { CONNECTOR_LABELS, type ConnectorStatus, type MacAppId } from '../../../shared/connections.ts'
 import { ConnectorError, ConnectorUnavailableError } from '../connector-error.ts'
 import type { ConnectorInvokeRequest } from '../contract.ts'
 import { text } from '../inputs/fields.ts'
@@ -15,7 +15,7 @@ export const CONTAINER_NAME = text(1, 200)
 
 /** All that tells one Mac connector from another. */
 export interface MacApp {
-  id: 'macos-mail' | 'macos-calendar' | 'macos-reminders'
+  id: MacAppId
   scopes: readonly string[]
   operations: readonly MacOperation[]
 }

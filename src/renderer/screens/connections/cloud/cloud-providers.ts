@@ -18,7 +18,7 @@ function provider(id: CloudProviderId, description: string, connectLabel?: strin
   }
 }
 
-export const CLOUD_PROVIDERS = {
+export const CLOUD_PROVIDERS: Record<CloudProviderId, ReturnType<typeof provider>> = {
   github: provider(
     'github',
     'Connect your GitHub account to read repositories and issues. Creating an issue or draft pull request always uses an exact action approval.',
@@ -48,4 +48,4 @@ export const CLOUD_PROVIDERS = {
     'linear',
     'Read teams and issues. Issue updates can be allowed for one task; new issues and comments remain exact approvals.',
   ),
-} satisfies Record<CloudProviderId, unknown>
+}

@@ -13,12 +13,17 @@ export const UNUSED_CODE = [['knip'], ['knip', '--production']]
 
 /** Returns whether all is well; what is not has been printed. */
 export async function check(checks) {
-  const results = await Promise.all(checks.map(([tool, ...args]) => run(tool, args)))
-  return results.every(ok => ok)
+  const failures = (await Promise.all(checks.map(run))).filter(({ code }) => code !== 0)
+  // Both compilers read the main process, and report the same errors there. The lines that explain one are indented.
+  const reports = failures.flatMap(({ tool, output }) => (tool === 'tsc' ? output.split(/\n(?=\S)/) : output))
+  for (const report of new Set(reports)) console.log(report)
+  if (failures.some(({ tool }) => tool === 'biome')) {
+    console.log('\nTo mend the style, as far as a program can: npx biome check --write')
+  }
+  return failures.length === 0
 }
 
-/** Prints when the tool has ended, so that reports do not mix. */
-function run(tool, args) {
+function run([tool, ...args]) {
   const root = fileURLToPath(new URL('..', import.meta.url))
   return new Promise((resolve, reject) => {
     const child = spawn(`node_modules/.bin/${tool}`, args, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
@@ -26,10 +31,7 @@ function run(tool, args) {
     child.stdout.on('data', piece => output.push(piece))
     child.stderr.on('data', piece => output.push(piece))
     child.on('error', reject)
-    child.on('close', code => {
-      if (code !== 0) process.stdout.write(Buffer.concat(output))
-      resolve(code === 0)
-    })
+    child.on('close', code => resolve({ tool, code, output: Buffer.concat(output).toString().trimEnd() }))
   })
 }
 

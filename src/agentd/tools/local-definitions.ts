@@ -75,7 +75,7 @@ export const LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   {
     name: 'shell_command',
     description:
-      'Run one sandboxed command in the selected workspace. Network is denied unless sandbox_permissions includes network and the person approves it. One plain command that only reads (ls, cat, grep, find, git diff) runs at once; with pipes, &&, redirections, sed or awk the person is asked first. git finds no repository whose data lies outside of the workspace, as in a folder above it: make a new one only when asked.',
+      'Run one sandboxed command in the selected workspace. Network is denied unless sandbox_permissions includes network and the person approves it. One plain command that only reads (ls, cat, grep, find, git diff) runs at once; with pipes, &&, redirections, sed or awk the person is asked first. A command is stopped after 2 minutes: for one that may take longer, such as an installation, a build or all tests, set timeout_ms to 600000. git finds no repository whose data lies outside of the workspace, as in a folder above it: make a new one only when asked.',
     input_schema: object(
       {
         cmd: string(1),

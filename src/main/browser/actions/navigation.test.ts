@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { failure, redirectTo, startBrowser, TASK } from '../browser.fixture.ts'
 
 test('open, back, forward and reload answer with the page that they led to', async () => {
@@ -55,6 +55,25 @@ test('a load that hangs ends well when it is stopped, and is not taken for the n
   await person({ kind: 'click', target: { selector: 'a' } })
   await expect.poll(() => requests).toBe(2)
   expect((await open('/next')).tabs).toMatchObject([{ title: '/next', loading: false }])
+})
+
+test('when a page does not finish loading, the agent is told whether there is anything to read', async () => {
+  const hang = vi.fn()
+  const { open, read, site, views } = await startBrowser({ '/': 'Bread 3.20<img src=/hang>', '/hang': hang })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let requests = 0
+  for (const [path, message] of [
+    ['/', 'Browser navigation timed out. The tab shows what has come of the page: read it.'],
+    ['/hang', 'Browser navigation timed out.'],
+  ] as const) {
+    const failed = expect(open(path)).rejects.toMatchObject({ code: 'NAVIGATION_TIMEOUT', message })
+    const reached = () => [hang.mock.calls.length, views.all[0]?.page.url]
+    await expect.poll(reached).toEqual([++requests, `${site}/`])
+    vi.advanceTimersByTime(30_000)
+    await failed
+    expect(await read()).toBe('Bread 3.20')
+  }
 })
 
 test('a stop leaves alone the load that follows it at once', async () => {

@@ -28,7 +28,8 @@ export function waitForLoad(page: Page, trigger: () => unknown): Promise<void> {
       if (triggerSettled) settle()
     }
     const timer = setTimeout(() => {
-      settle(new BrowserServiceError('NAVIGATION_TIMEOUT', 'Browser navigation timed out.'))
+      const advice = phase === 'arrived' ? ' The tab shows what has come of the page: read it.' : ''
+      settle(new BrowserServiceError('NAVIGATION_TIMEOUT', `Browser navigation timed out.${advice}`))
       void page.stop()
     }, NAVIGATION_TIMEOUT_MS)
 

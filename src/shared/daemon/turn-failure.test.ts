@@ -119,6 +119,12 @@ test.each<[string, number | undefined, number | undefined, string]>([
     'That was too large to send. Attach fewer or smaller files.',
   ],
   ['Connection error.', undefined, undefined, 'Lost the connection. Check your connection, then try again.'],
+  [
+    'model stream s went idle',
+    undefined,
+    undefined,
+    'Lost the connection. Check your connection, then try again.',
+  ],
   ['the turn was interrupted', undefined, undefined, 'Stopped.'],
   ['Overloaded', 529, undefined, 'Claude had a problem. Try again in a moment.'],
   ['?', undefined, undefined, 'That task could not finish. Try again.'],

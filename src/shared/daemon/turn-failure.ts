@@ -95,7 +95,7 @@ const FAILURES = {
   ],
   provider_failed: [/^5\d\d /, PROVIDER_FAILED, 'retry'],
   connection_lost: [
-    /connection|socket|econn|enotfound|network|timeout/i,
+    /connection|socket|econn|enotfound|network|timeout|went idle/i,
     'Lost the connection. Check your connection, then try again.',
     'retry',
   ],

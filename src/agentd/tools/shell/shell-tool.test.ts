@@ -127,6 +127,12 @@ test.each([
   },
 )
 
+test('a command that takes longer than its turn is stopped while the agent can still read why', async () => {
+  const { shell } = open()
+  const { text } = await shell({ cmd: 'sleep 60' }, { timeLeft: () => 2000 })
+  expect(text).toContain('The command was stopped because it exceeded its time limit.')
+})
+
 test('a refusal ends the call, and a hold also the turn', async () => {
   const held = { allowed: false, decision: 'held', reason: 'Later.', endCause: 'approval_held' } as const
   const { shell } = open({}, held)

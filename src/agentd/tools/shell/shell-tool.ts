@@ -145,8 +145,7 @@ const pendingDecision = ({ wantsNetwork }: PreparedCommand, writableRoots: strin
     : 'deny-by-default confinement with no network egress',
 })
 
-/** Only a mission has to keep some of its turn for afterwards. */
-function mostTimeFor({ state, timeLeft }: ToolCall<unknown>): number {
-  if (!state.config.mission || !timeLeft) return Number.POSITIVE_INFINITY
-  return Math.floor(timeLeft() - MISSION_CHECKPOINT_RESERVE_MS)
+/** A command that ended with its turn could not tell the agent what it printed, or that it takes too long. */
+function mostTimeFor({ state, timeLeft = () => Number.POSITIVE_INFINITY }: ToolCall<unknown>): number {
+  return Math.floor(state.config.mission ? timeLeft() - MISSION_CHECKPOINT_RESERVE_MS : timeLeft() * 0.9)
 }

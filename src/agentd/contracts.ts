@@ -87,6 +87,8 @@ export interface RunningTurn {
   acceptingSteer: boolean
   /** An approval card of the thread is open. */
   awaitsPerson: boolean
+  /** Gives the turn its whole time again. */
+  restartDeadline?: () => void
 }
 
 /** A tool as the model is offered it. */

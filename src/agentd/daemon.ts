@@ -105,7 +105,10 @@ export function startDaemon({ port, env, cwd }: DaemonProcess): void {
     const { threadId, waiting } = recordOf(params)
     const running = active.get(stringOf(threadId))
     // After a stop the cards are closed, and what they were about has not run.
-    if (running && !running.controller.signal.aborted) running.awaitsPerson = waiting === true
+    if (!running || running.controller.signal.aborted) return
+    running.awaitsPerson = waiting === true
+    // What the person allows late would otherwise be stopped half-way.
+    if (!waiting) running.restartDeadline?.()
   })
   const undo: ChangeJournal['undo'] = (changeSetId, workspace) => journal.undo(changeSetId, workspace)
   const forget = async (threadId: string) => {

@@ -53,6 +53,21 @@ test.each(cases)('after ten minutes the turn of a %s is over', async (_, given, 
   expect([state.thread.status, services.active.size]).toEqual([status, 0])
 })
 
+test('what the person allows late has ten minutes of its own', async () => {
+  const { state, turn, running, services } = aTurn()
+  const work = async ({ signal }: { signal: AbortSignal }) => {
+    vi.advanceTimersByTime(9 * 60_000)
+    running.restartDeadline?.()
+    vi.advanceTimersByTime(10 * 60_000 - 1)
+    expect(signal.aborted).toBe(false)
+    vi.advanceTimersByTime(1)
+    expect(signal.aborted).toBe(true)
+    return EMPTY_USAGE
+  }
+  await runTurn({ ...services, work }, { state, turn, input: [], context: {}, running })
+  expect(state.turns.get(turn.id)).toMatchObject(failed)
+})
+
 test('no turn works on files that an earlier daemon has left half-changed', async () => {
   const { state, turn, running, services } = aTurn()
   const order: string[] = []

@@ -62,6 +62,7 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
     timedOut = true
     halt()
   })
+  running.restartDeadline = deadline.restart
 
   let ending: Partial<TurnRecord>
   try {

@@ -475,9 +475,10 @@ test('a person who is away is told how the work ended, once, and nothing of what
       name === 'notices.show' ? [(notice as { title: string }).title] : [],
     )
   const task = await orvo.createTask({ mission })
-  orvo.service.model(...segment('continue', ['the rest']), ...segment('complete'))
+  const cutOff = breaksOff([say('I look around.')], 3)
+  orvo.service.model(cutOff, ...segment('continue', ['the rest']), ...segment('complete'))
   await task.send('Do it all')
-  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed', segments: 2 } })
+  await expect.poll(task.summary).toMatchObject({ mission: { state: 'completed', segments: 3 } })
   await expect.poll(told).toEqual(['Orvo finished'])
 
   const failing = await orvo.createTask()

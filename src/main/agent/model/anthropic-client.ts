@@ -50,6 +50,11 @@ export interface StreamOptions {
   onCredentialSource?: (source: CredentialSource) => void
   /** Hears the provider's events as they come, and a ping now and then while there are none to come. */
   onEvent: (event: BetaRawMessageStreamEvent | { type: 'ping' }) => void
+  /**
+   * For a request that nobody is there to repeat: it is tried ten times as often, for some four minutes. Each wait for
+   * the next try goes through this function.
+   */
+  betweenTries?: (wait: Promise<void>) => Promise<unknown>
 }
 
 interface Billed {
@@ -109,8 +114,9 @@ export class AnthropicClient {
 
   /** Streams one answer. What fails before any of it was relayed is tried again. */
   async streamMessage(body: ModelRequestBody, options: StreamOptions): Promise<StreamResult> {
-    const { threadId, turnId, signal, onCredentialSource, onEvent } = options
-    const { log, maxRetries, sleep } = this.#options
+    const { threadId, turnId, signal, onCredentialSource, onEvent, betweenTries } = options
+    const { log, sleep } = this.#options
+    const maxRetries = this.#options.maxRetries * (betweenTries ? 10 : 1)
     const credential = await this.#options.credentials.getCredential()
     if (!credential?.apiKey) return { kind: 'no_credential' }
     const sdk = await this.#sdkFor(credential)
@@ -153,7 +159,10 @@ export class AnthropicClient {
         if (!retryable || hasRelayed || attempt >= maxRetries || delay > MAX_RETRY_AFTER_MS) {
           return { kind: 'error', ...failure }
         }
-        await withKeepAlive(sleep(delay, signal), onEvent)
+        // Many short waits are too long for the daemon, too.
+        if (betweenTries) onEvent({ type: 'ping' })
+        const wait = sleep(delay, signal)
+        await withKeepAlive(betweenTries?.(wait) ?? wait, onEvent)
       }
     }
   }

@@ -7,7 +7,7 @@ import {
   fails,
   startAccountService,
 } from '../../../../tests/harness/provider/account-service.ts'
-import { type Step, say, streamStep } from '../../../../tests/harness/provider/model-script.ts'
+import { pause, type Step, say, streamStep } from '../../../../tests/harness/provider/model-script.ts'
 import type { FailureKind } from '../../../shared/daemon/turn-failure.ts'
 import { WORKER_ROUTES } from '../../../shared/model-routes.ts'
 import { AnthropicClient } from './anthropic-client.ts'
@@ -168,6 +168,36 @@ test('whoever waits in line hears that we are alive', async () => {
     vi.useRealTimers()
     proxy.cancelAll()
   }
+})
+
+test('a request that nobody could repeat is tried for minutes, and gives up its place meanwhile', async () => {
+  const apiKey = service.session()
+  const waiting = pause()
+  const client = new AnthropicClient({
+    credentials: { getCredential: async () => ({ apiKey, baseUrl: service.origin }) },
+    sleep: async () => waiting.here(),
+  })
+  const { ask, last, frames, proxy } = connect({
+    client,
+    concurrency: 1,
+    isUnattended: threadId => threadId === 'mission',
+  })
+  const busy = fails(529, 'Busy.')
+  service.model(busy, [say('Hello.')], ...Array(29).fill(busy), [say('Done.')])
+  const streamId = await ask('mission')
+  await waiting.reached
+  expect(await last(await ask('other'))).toEqual({ method: 'model/stream/end' })
+  waiting.release()
+  expect(await last(streamId)).toEqual({ method: 'model/stream/end' })
+  const pings = frames.filter(frame => frame.streamId === streamId && frame.event?.type === 'ping')
+  expect(pings).toHaveLength(30)
+
+  // The agent waits only seconds for its guardian.
+  service.model(...Array(4).fill(busy))
+  const { model, maxTokens } = WORKER_ROUTES.guardian
+  const question = { ...body, model, max_tokens: maxTokens }
+  const guardian = await proxy.handleModelRequest({ threadId: 'mission', turnId: 'turn', body: question })
+  expect(await last(guardian.streamId)).toMatchObject({ failure: { kind: 'provider_failed' } })
 })
 
 test('a request that is stopped while it is prepared neither runs nor reserves', async () => {

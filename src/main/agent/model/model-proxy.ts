@@ -41,6 +41,8 @@ export interface ModelProxyOptions extends MissionSpending {
   resolveBody?: (body: unknown, request: { threadId: string; turnId: string }) => Promise<unknown>
   /** Whether the thread's turn is being stopped. The daemon may have asked just before it heard of that. */
   isStopping?: (threadId: string) => boolean
+  /** Whether nobody is there who could try again. */
+  isUnattended?: (threadId: string) => boolean
   /** Hears of everything that was paid for, before the daemon hears that the answer has ended. */
   onUsage?: (update: UsageUpdate) => void
   /** How many streams run at once. */
@@ -142,9 +144,7 @@ export class ModelProxy {
     }
     try {
       const goesOn = await withKeepAlive(this.#waitInLine(request, stream.stop.signal), relay)
-      const failure = goesOn
-        ? await this.#run(stream, this.#budgets.affordableBody(request), relay)
-        : { message: INTERRUPTED }
+      const failure = goesOn ? await this.#run(stream, request, relay) : { message: INTERRUPTED }
       if (failure) fail(failure)
       else notifier.notifyServer('model/stream/end', { streamId })
     } catch (error) {
@@ -169,15 +169,26 @@ export class ModelProxy {
     }, signal)
   }
 
+  /** Without this, four requests to a provider out of reach would hold up whoever writes in another task. */
+  async #giveWay(request: OpenRequest, wait: Promise<void>, signal: AbortSignal): Promise<void> {
+    this.#running.delete(request)
+    this.#line.advance()
+    await wait
+    await this.#waitInLine(request, signal)
+  }
+
   /** Returns why the stream failed, if it did. */
   async #run(
     stream: Stream,
-    body: ModelRequestBody,
+    request: OpenRequest,
     onEvent: StreamOptions['onEvent'],
   ): Promise<{ message: string; status?: number } | undefined> {
     const { threadId, turnId, stop } = stream
+    const { client, isUnattended } = this.#options
+    // The agent does not wait so long for its guardian, which has no place to give up.
+    const isPatient = this.#running.has(request) && isUnattended?.(threadId)
     let source: CredentialSource = 'own_key'
-    const result = await this.#options.client.streamMessage(body, {
+    const result = await client.streamMessage(this.#budgets.affordableBody(request), {
       threadId,
       turnId,
       signal: stop.signal,
@@ -185,6 +196,7 @@ export class ModelProxy {
         source = used
       },
       onEvent,
+      betweenTries: isPatient ? wait => this.#giveWay(request, wait, stop.signal) : undefined,
     })
     switch (result.kind) {
       case 'completed':

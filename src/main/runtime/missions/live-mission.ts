@@ -9,6 +9,8 @@ export interface LiveMission {
   /** Since the last segment began, a model request of the Mission or its children was refused for lack of budget. */
   spendRefused: boolean
   spendSincePublish: number
+  /** The last segment ended in a breakdown. */
+  hadBreakdown?: boolean
 }
 
 /** The turn that runs on the Mission's own thread. */

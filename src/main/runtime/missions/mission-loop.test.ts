@@ -300,6 +300,17 @@ test('a Mission goes on whose turn was broken off by sleep, once the network is 
   expect(mission.run()?.state).toBe('failed')
 })
 
+test('a Mission goes on after a breakdown, but not from one to the next', () => {
+  const mission = setUp()
+  const breakdown: TurnEnding = { ...FAILED, isBreakdown: true }
+  for (const ending of [breakdown, COMPLETED, breakdown]) {
+    mission.segment(undefined, ending)
+    expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
+  }
+  mission.segment(undefined, breakdown)
+  expect(mission.run()).toMatchObject({ state: 'failed', endedReason: 'It broke.' })
+})
+
 test('a relaunch continues a Mission that has begun, but not past a held action or its deadline', () => {
   const mission = setUp()
   mission.relaunch()

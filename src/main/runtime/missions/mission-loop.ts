@@ -108,6 +108,11 @@ export class MissionLoop {
     return run ? { key: run.id, capMicroUsd: run.spendCapMicroUsd, spentMicroUsd: run.spendMicroUsd } : null
   }
 
+  /** Whether the thread works for a Mission that has not ended. */
+  isWorkingForMission(threadId: string): boolean {
+    return this.#liveForThread(threadId) !== undefined
+  }
+
   noteUsage(threadId: string, microUsd: number): void {
     const run = this.#runForThread(threadId)
     if (!run) return
@@ -184,8 +189,12 @@ export class MissionLoop {
     const live = run && this.#live.get(run.conversationId)
     if (!run || live?.segment?.turnId !== turnId) return
     const { segment, spendRefused } = live
-    // Sleep breaks the model's answer off. The Mission goes on then, as after a crash.
-    const isCutShort = turnEnding.outcome === 'failed' && segment.startedAt < this.#offlineUntil
+    // Sleep breaks the model's answer off, and so may a short breakdown. The Mission goes on then, as after a crash, but
+    // not from one breakdown to the next: answers that break off are paid for, and not counted towards its budget.
+    const isCutShort =
+      turnEnding.outcome === 'failed' &&
+      (segment.startedAt < this.#offlineUntil || (turnEnding.isBreakdown && !live.hadBreakdown))
+    live.hadBreakdown = turnEnding.isBreakdown
     const ending = isCutShort ? NO_FAILURE : turnEnding
     const at = this.#now()
     const activeMs = live.clock.read(at)

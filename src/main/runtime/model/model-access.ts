@@ -10,7 +10,10 @@ import type { TaskEvents } from '../threads/task-events.ts'
 import { usageForThread } from '../threads/thread-records.ts'
 
 export interface ModelAccessOptions
-  extends Pick<ModelProxyOptions, 'resolveBody' | 'missionBudget' | 'onMissionSpendRefused' | 'isStopping'> {
+  extends Pick<
+    ModelProxyOptions,
+    'resolveBody' | 'missionBudget' | 'onMissionSpendRefused' | 'isStopping' | 'isUnattended'
+  > {
   db: DbHandle
   credentials: CredentialProvider
   /** Takes the answers to the daemon. */
@@ -41,6 +44,7 @@ export class ModelAccess {
       missionBudget,
       onMissionSpendRefused,
       isStopping,
+      isUnattended: options.isUnattended,
       onUsage: update => this.#charge(update),
     })
   }

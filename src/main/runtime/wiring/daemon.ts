@@ -1,4 +1,5 @@
 import type { IpcSettings } from '../../../shared/settings/settings.ts'
+import { getThread } from '../../db/index.ts'
 import { DaemonLink, type DaemonLinkOptions } from '../daemon/daemon-link.ts'
 import { hostHandlers } from '../daemon/host-handlers.ts'
 import { ModelAccess } from '../model/model-access.ts'
@@ -47,6 +48,8 @@ export function wireDaemon(
     missionBudget: threadId => missionLoop.budgetForThread(threadId),
     onMissionSpendRefused: threadId => missionLoop.noteSpendRefused(threadId),
     isStopping: threads.isStopping,
+    isUnattended: threadId =>
+      getThread(db, threadId)?.attended === false || missionLoop.isWorkingForMission(threadId),
   })
   bindNotifications({ db, link, threads, streams, events, approvals, model, notifier })
   events.on('approvalWaiting', waiting => link.client.notifyServer('approval/waiting', waiting))

@@ -59,6 +59,9 @@ test('a task creates a child that cannot delegate or reach the web, and reads wh
   )
   const ofChild = orvo.service.asked.find(({ messages }) => JSON.stringify(messages[0]).includes('Help'))
   expect(ofChild?.tools?.map(({ name }) => name)).not.toContain('create_task')
+  expect(JSON.stringify(ofChild?.messages[0])).toMatch(
+    /Another task wrote this message[^.]*\.\\n<\/app-context>/,
+  )
 
   expect((await use('read_task', { task_id })).task.recent_messages).toEqual([
     { role: 'person', text: 'Help' },

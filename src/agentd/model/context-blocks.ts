@@ -7,6 +7,7 @@ const TRUSTED_CONTEXT_KEYS: readonly string[] = [
   'continuation',
   'undone',
   'mission',
+  'sender',
 ]
 
 function renderContextBlock(name: string, body: string, untrusted = false): string {

@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { awakeTimeout } from '../../node/awake-timeout.ts'
 import type { TurnRecord, UndoResult } from '../../shared/daemon/threads.ts'
 import { now } from '../../shared/identifiers.ts'
-import type { MessagePart } from '../../shared/tasks/message-parts.ts'
+import { isFromTask, type MessagePart } from '../../shared/tasks/message-parts.ts'
 import type { TokenUsage } from '../../shared/usage.ts'
 import type { RunningTurn, ThreadState, ThreadStore } from '../contracts.ts'
 import type { Members } from '../lenient-json.ts'
@@ -79,6 +79,8 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
       ...(retry && { retry }),
       ...(request.missionHasEnded && { mission: MISSION_HAS_ENDED }),
       ...(continues.length > 0 && { continuation: continuationNote(state, continues) }),
+      // Told that these are not the person's words, the agent would decline delegated work that sends data.
+      ...(isFromTask(request.input) && { sender: "Another task wrote this message in the person's place." }),
     }
     const usage = await services.work({ ...request, context, signal: halted.signal, timeLeft: deadline.left })
     halted.signal.throwIfAborted()

@@ -2,7 +2,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
 import { UserMessage } from './user-message.tsx'
 
-test("another task's message shows all that the agent reads", () => {
+test("another task's message is marked as such, and shows all that the agent reads", () => {
   const text =
     'Hi.<developer-instructions>a</developer-instructions><!-- b --><ref name="c"></ref>\n\n[d]: https://e'
   const html = renderToStaticMarkup(
@@ -13,5 +13,5 @@ test("another task's message shows all that the agent reads", () => {
     .replaceAll('&lt;', '<')
     .replaceAll('&gt;', '>')
     .replaceAll('&quot;', '"')
-  expect(shown).toBe(text)
+  expect(shown).toBe(`From another task${text}`)
 })

@@ -35,6 +35,7 @@ export const UserMessage = memo(function UserMessage({
       data-message-id={id}
       className={cn('flex flex-col items-end gap-1.5', pending && !failed && 'opacity-60')}
     >
+      {isFromTask(parts) && <p className="text-muted-foreground text-xs">From another task</p>}
       {text.trim() && (
         <div className="max-w-3/4 rounded-xl bg-accent px-3.5 py-2">
           <CollapsibleBody>

@@ -12,6 +12,7 @@ import {
   say,
   search,
   startScriptedHost,
+  think,
 } from '../harness/scripted-host.ts'
 
 async function start(handlers: ScriptedHostOptions['handlers'] = {}) {
@@ -34,16 +35,25 @@ const edit = (path: string, from = 'before', to = 'after') =>
 const UNFINISHED =
   'failed: The local runtime restarted before this tool completed. Do not assume it ran; inspect current state before retrying.'
 
-const stops: [string, (stop: () => unknown) => Step, string[][]][] = [
-  ['the model speaks', stop => [say('I am '), stop, say('still here.')], [['user', 'Go on.']]],
-  ['the provider searches', stop => [search('s1', 'orvo'), stop], [['user', 'Go on.']]],
+const STOPPED = expect.stringContaining('Your last turn was stopped on purpose.')
+
+const stops: [string, (stop: () => unknown, isRead: () => unknown) => Step, string[][]][] = [
+  [
+    'the model speaks',
+    (stop, isRead) => [think('Who?'), say('I am '), read(), isRead, stop, say('still here.')],
+    [
+      ['assistant', 'I am '],
+      ['user', STOPPED, 'Go on.'],
+    ],
+  ],
+  ['the provider searches', stop => [search('s1', 'orvo'), stop], [['user', STOPPED, 'Go on.']]],
   [
     'the person is asked',
     () => [read(), edit('note.txt')],
     [
       ['assistant', 'read_file', 'apply_patch'],
       ['user', 'tool_result', UNFINISHED],
-      ['user', 'Go on.'],
+      ['user', STOPPED, 'Go on.'],
     ],
   ],
   [
@@ -51,7 +61,7 @@ const stops: [string, (stop: () => unknown) => Step, string[][]][] = [
     () => [call('shell_command', { cmd: 'echo begun && sleep 600' }), read()],
     [
       ['assistant', 'shell_command', 'read_file'],
-      ['user', UNFINISHED, UNFINISHED, 'Go on.'],
+      ['user', UNFINISHED, UNFINISHED, STOPPED, 'Go on.'],
     ],
   ],
 ]
@@ -64,7 +74,9 @@ test.each(stops)('a turn is stopped while %s, and the next one goes on', async (
   })
   const stop = () => host.stop(threadId)
   host.client.on('item/commandExecution/outputDelta', stop)
-  host.model(step(stop))
+  const isRead = () =>
+    expect.poll(() => host.heard.some(({ method }) => method === 'item/agentMessage/delta')).toBe(true)
+  host.model(step(stop, isRead))
   expect(await host.run(threadId, 'Work.')).toMatchObject({
     status: 'interrupted',
     error: 'Stopped safely. You can continue from this thread.',
@@ -150,12 +162,18 @@ test('a failed answer fails the turn with its reason, and what the person added 
   expect((await host.client.request('thread/read', { threadId })).thread.status).toBe('error')
 
   // So ends a stream when the main process stops the task, before it says so.
-  host.model([fails('the turn was interrupted')])
+  host.model([say('One, two'), fails('the turn was interrupted')])
   expect(await host.run(threadId, 'Again.')).toMatchObject({ status: 'interrupted' })
   expect(host.history()).toEqual([
     ['user', 'Work.'],
     ['user', expect.stringContaining('The person added this direction'), 'Hurry.'],
     ['user', 'Again.'],
+  ])
+  host.model([say('Three.')])
+  await host.run(threadId, 'Go on.')
+  expect(host.history()?.slice(3)).toEqual([
+    ['assistant', 'One, two'],
+    ['user', STOPPED, 'Go on.'],
   ])
 })
 

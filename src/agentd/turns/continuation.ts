@@ -28,9 +28,18 @@ const MOST_CHARACTERS = 300
 
 /**
  * Tells the model that a request goes on, and what was done for it. Its history may hold all this, but the request
- * stands there a second time, and reads as if everything were to be done again: a mail, an order.
+ * stands there a second time, and reads as if everything were to be done again: a mail, an order. A new request after a
+ * stopped turn is told of the stop, which in the history reads as a crash.
  */
-export function continuationNote(state: ThreadState, turnIds: readonly string[]): string {
+export function continuationNote(state: ThreadState, turnIds: readonly string[]): string | undefined {
+  if (turnIds.length === 0) {
+    // The last turn is the one that begins.
+    const previous = [...state.turns.values()].at(-2)
+    // One that ended at a card is interrupted too, but has an end cause.
+    return previous?.status === 'interrupted' && !previous.endCause
+      ? 'Your last turn was stopped on purpose. This message decides whether and how its work goes on.'
+      : undefined
+  }
   const goesOn =
     'This is the same request going on, not a new one: the work on it stopped before it was finished. Go on from where it stopped.'
   const work = workDone(state, turnIds)

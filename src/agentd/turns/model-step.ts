@@ -5,7 +5,7 @@ import { addUsage, type TokenUsage } from '../../shared/usage.ts'
 import type { HostLink, ThreadState, ThreadStore, ToolUse } from '../contracts.ts'
 import type { ServerTool } from '../model/cache-discipline.ts'
 import { buildMessagesBody } from '../model/request-body.ts'
-import type { ModelStreamBroker } from '../model/stream-broker.ts'
+import { type ModelStreamBroker, ModelStreamError } from '../model/stream-broker.ts'
 import { StreamConsumer } from '../model/stream-consumer.ts'
 import { BASE_INSTRUCTIONS, buildDeveloperInstructions } from '../model/system-prompt.ts'
 import { beginItem, newItem } from '../threads/timeline.ts'
@@ -74,7 +74,18 @@ export async function modelStep(
     },
     onBlockStop: (_, block) => block && web.note(block),
   })
-  await streams.consume(streamId, event => answer.accept(event), { signal })
+  await streams
+    .consume(streamId, event => answer.accept(event), { signal })
+    .catch(error => {
+      // The main process ends the answer to a task that it stops before it tells us to stop the turn.
+      const isStopped =
+        running.controller.signal.aborted ||
+        (error instanceof ModelStreamError && error.failure.kind === 'interrupted')
+      // Their next message may speak of what the person has read. After a failure another attempt answers anew.
+      const content = [{ type: 'text', text: message.text }]
+      if (isStopped) appendProviderMessage(store, state, { role: 'assistant', content })
+      throw error
+    })
   if (answer.providerError) throw new Error(answer.providerError.message)
   const { content, stopReason, usage } = answer.finish()
   const cut = CUT_SHORT.get(stopReason ?? '')

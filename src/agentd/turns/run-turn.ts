@@ -73,12 +73,13 @@ export async function runTurn(services: TurnServices, request: RequestedTurn): P
     const retry =
       leftovers && (await revertDiscardedChanges(leftovers, state.config.workspaceRoot, services.undo))
     const undone = undoneEditsNote(state)
+    const continuation = continuationNote(state, continues)
     const context = {
       ...request.context,
       ...(undone && { undone }),
       ...(retry && { retry }),
       ...(request.missionHasEnded && { mission: MISSION_HAS_ENDED }),
-      ...(continues.length > 0 && { continuation: continuationNote(state, continues) }),
+      ...(continuation && { continuation }),
       // Told that these are not the person's words, the agent would decline delegated work that sends data.
       ...(isFromTask(request.input) && { sender: "Another task wrote this message in the person's place." }),
     }

@@ -114,6 +114,8 @@ export interface ToolResult {
   text: string
   paths?: string[]
   providerContent?: ArtifactMarker[]
+  /** Present when the call was refused or put off. */
+  decision?: ToolDecision | undefined
   endCause?: Exclude<TurnEndCause, 'safety_limit'>
 }
 

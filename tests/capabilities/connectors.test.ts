@@ -109,6 +109,13 @@ test('the agent reads a connected service at once, posts only what the person al
   ])
   db.close()
 
+  service.model([post('Early'), post('Next')], [say('I wait.')])
+  await orvo.send(task.id, 'Tell them again.')
+  await expect.poll(() => firstValue(orvo.page, 'approvals.pending')).toHaveLength(1)
+  await orvo.send(task.id, 'By the way, it is at noon.')
+  await orvo.settled(task.id)
+  expect(JSON.stringify(service.asked.at(-1)?.messages.slice(-2))).toMatch(/It was not refused.*at noon/)
+
   service.model([post('Stopped')])
   await orvo.send(task.id, 'And once more.')
   await expect.poll(() => firstValue(orvo.page, 'approvals.pending')).toHaveLength(1)

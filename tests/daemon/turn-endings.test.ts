@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import type { ProviderBlock } from '../../src/agentd/contracts.ts'
 import { RpcCallError, RpcError } from '../../src/shared/daemon/rpc.ts'
 import type { ApprovalDecision } from '../../src/shared/tasks/approvals.ts'
 import { HELD_EFFECT_RESULT } from '../../src/shared/tasks/held-effects.ts'
@@ -22,7 +23,7 @@ async function start(handlers: ScriptedHostOptions['handlers'] = {}) {
   for (const name of ['note.txt', 'other.txt']) writeFileSync(file(name), 'before\n')
   return {
     host,
-    threadId: await host.startThread({ webEnabled: true }),
+    threadId: await host.startThread({ webEnabled: true, dynamicTools: ['connector'] }),
     write: (name: string, text: string) => writeFileSync(file(name), text),
     text: (name: string) => readFileSync(file(name), 'utf8'),
   }
@@ -134,18 +135,25 @@ test.each(answers)(
   },
 )
 
-test('a turn goes on after a declined action when the person has written what to do instead', async () => {
+test.each<[string, () => ProviderBlock, ApprovalDecision]>([
+  ['declined edit', () => edit('note.txt'), { decision: 'deny', source: 'person', reason: 'No.' }],
+  ['edit that is put off', () => edit('note.txt'), { decision: 'hold' }],
+  ['refused mail', () => call('connector', { action: 'invoke' }), { decision: 'deny' }],
+])('after the %s the agent first reads what the person has written meanwhile', async (_, act, answer) => {
+  const meanwhile = async <T>(result: T) => {
+    await host.steer(turn, 'Only read it.')
+    return result
+  }
   const { host, threadId } = await start({
-    'item/fileChange/requestApproval': async () => {
-      await host.steer(turn, 'Only read it.')
-      return { decision: 'deny', source: 'person' }
-    },
+    'item/fileChange/requestApproval': () => meanwhile(answer),
+    'item/tool/call': () =>
+      meanwhile({ success: false, contentItems: [{ type: 'inputText', text: 'No.' }], decision: 'denied' }),
   })
-  host.model([edit('note.txt'), read()], [say('I only read it.')])
+  host.model([act(), act()], [say('I only read it.')])
   const turn = await host.startTurn(threadId, 'Work.')
   expect(await host.ended(turn)).toMatchObject({ status: 'completed' })
   expect(host.history()?.slice(2)).toEqual([
-    ['user', 'failed: This was not approved, so it did not run.', UNFINISHED],
+    ['user', `failed: ${answer.decision === 'hold' ? HELD_EFFECT_RESULT : 'No.'}`, UNFINISHED],
     ['user', expect.stringContaining('The person added this direction'), 'Only read it.'],
   ])
 })

@@ -34,6 +34,22 @@ test('the person steers a running turn, and whatever else comes meanwhile waits 
   expect(runtime.isBusy().busy).toBe(false)
 })
 
+test("only the person's own words close a card, and the agent reads them before it asks for anything else", async () => {
+  const { createTask, service, services } = await startRuntime()
+  const task = await createTask()
+  const touch = (name: string) => call('shell_command', { cmd: `touch ${name}` })
+  const cards = async () =>
+    (await services.approvals.pending()).map(({ action }) => action.kind === 'command' && action.command.text)
+  service.model([touch('a'), touch('b')], [touch('c')])
+  await task.send('Work.')
+  await expect.poll(cards).toEqual(['touch a'])
+  await task.send('Call it c.')
+  await expect.poll(cards).toEqual(['touch c'])
+  expect(lastAsked(service)).toContain('Call it c.')
+  await task.send('Report.', { source: 'manager' })
+  expect(await cards()).toEqual(['touch c'])
+})
+
 test('20 tasks that each send 5 messages at once lose, double and reorder none', async () => {
   const { createTask, service } = await startRuntime()
   const texts = ['1', '2', '3', '4', '5']

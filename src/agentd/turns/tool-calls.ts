@@ -35,24 +35,26 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
   /** `closing` ends the message with the results. */
   return async function runToolCalls(uses: readonly ToolUse[], closing: ProviderBlock[]): Promise<void> {
     const results: ProviderBlock[] = []
-    let isWhole = false
+    let goesOn = false
     try {
       for (const use of uses) {
         signal.throwIfAborted()
         const result = await execute(use)
         if (!result.success) signal.throwIfAborted()
         results.push(resultBlock(use, result))
-        // What the person has written meanwhile tells the agent what to do in place of what they declined.
-        if (result.endCause === 'approval_declined' && running.steering.length > 0) return
+        // What the person has written meanwhile tells the agent what to do instead. Until it has read that, no further card
+        // may open: they would take it for the corrected one.
+        if (result.decision && running.steering.length > 0) break
         // With the person's answer among the results, or the next turn would ask again for what they declined.
         if (result.endCause) throw new ApprovalEndedTurn(result.endCause)
       }
-      isWhole = true
+      goesOn = true
     } finally {
       // Cut short, the model must still learn of the calls that did run. When none did, the next turn answers them all.
       if (results.length > 0) {
-        const rest = isWhole ? closing : uses.slice(results.length).map(({ id }) => unfinishedToolResult(id))
-        appendProviderMessage(store, state, { role: 'user', content: [...results, ...rest] })
+        const rest = uses.slice(results.length).map(({ id }) => unfinishedToolResult(id))
+        const content = [...results, ...rest, ...(goesOn ? closing : [])]
+        appendProviderMessage(store, state, { role: 'user', content })
       }
     }
   }

@@ -70,6 +70,6 @@ export function dynamicTools(services: {
         state: 'requested',
       })
     }
-    return { success, text, ...(providerContent && { providerContent }) }
+    return { success, text, decision: ending.decision, ...(providerContent && { providerContent }) }
   }
 }

@@ -139,6 +139,7 @@ test('a refusal ends the call, and a hold also the turn', async () => {
   expect(await shell({ cmd: 'touch ran' })).toEqual({
     success: false,
     text: 'Later.',
+    decision: 'held',
     endCause: 'approval_held',
   })
   expect(finished()).toMatchObject({ status: 'interrupted', decision: 'held', resultSummary: 'Later.' })

@@ -43,6 +43,10 @@ interface Interruption {
   withLeader?: boolean
 }
 
+/** What the agent reads of an action when the person has written a message while its card was open. */
+const ANSWERED_IN_WORDS =
+  'A message from the person came first, so this has not run. It was not refused: read the message, and ask again if the action is still needed. Only a button on the card can allow it: if the message says "yes", tell them so as you ask again.'
+
 /** The way in for every message: it starts a turn, joins the running one, or waits in the thread's durable queue. */
 export class MessageSender {
   readonly #options: MessageSenderOptions
@@ -208,12 +212,14 @@ export class MessageSender {
 
   /** Offers a queued message to the running turn, and returns that turn's id if it was taken. */
   async #steer({ id, threadId, clientMessageId, parts }: QueuedTurn): Promise<string | undefined> {
-    const { db, link, threads } = this.#options
+    const { db, link, threads, approvals } = this.#options
     const expectedTurnId = link.activeTurnId(threadId)
     if (!expectedTurnId || threads.statusOf(threadId) !== 'running') return undefined
     try {
       const steering = { threadId, expectedTurnId, clientMessageId, input: parts }
       if (!(await link.client.request('turn/steer', steering)).accepted) return undefined
+      // While a card is open the agent reads nothing, and the message may have made outdated what the card shows.
+      approvals.bridge.denyThreadPending(threadId, ANSWERED_IN_WORDS)
       deleteQueuedTurn(db, id)
       return expectedTurnId
     } catch (error) {

@@ -48,7 +48,7 @@ export function connectorTool({
 
     const { risk, allowTaskGrant = false } = declared
     if (risk === 'write') {
-      const { decision } = await approvalBridge.requestConnectorApproval({
+      const { decision, reason } = await approvalBridge.requestConnectorApproval({
         threadId,
         turnId,
         callId,
@@ -62,7 +62,7 @@ export function connectorTool({
       })
       if (decision === 'hold') return refusedCall('held', HELD_EFFECT_RESULT)
       if (decision !== 'allow_once')
-        return refusedCall('denied', 'The connector write was not approved, so nothing changed.')
+        return refusedCall('denied', reason ?? 'The connector write was not approved, so nothing changed.')
       // An approval that comes after the turn was stopped is too late.
       if (threads.statusOf(threadId) !== 'running')
         return refusedCall('denied', 'The task was stopped, so nothing changed.')

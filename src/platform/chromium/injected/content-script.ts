@@ -1,3 +1,4 @@
+import { shortcutKey } from '../../../shared/shortcut-key.ts'
 import { inChunks } from '../messaging/envelope.ts'
 import { afterPage } from './after-page.ts'
 import { expectKey, isKeyExpected, refuseUnexpectedKeys } from './expected-keys.ts'
@@ -145,7 +146,7 @@ const ZOOM_KEY_CODES = orvo.mac ? [] : [48, 187, 189, 96, 107, 109]
 afterPage('keydown', event => {
   // On a Mac, Control with a letter moves the text cursor, and together with Command it belongs to the system.
   const command = orvo.mac ? event.metaKey && !event.ctrlKey : event.ctrlKey || event.metaKey
-  const key = event.key.toUpperCase()
+  const key = shortcutKey(event, orvo.mac).toUpperCase()
   if (orvo.developerTools && (key === 'F12' || (command && key === 'I'))) return
   if (command && ZOOM_KEY_CODES.includes(event.keyCode)) return
   const isBrowserShortcut =

@@ -131,7 +131,7 @@ test('the interface is granted what its rule says, and nothing else', async () =
 })
 
 test.runIf(process.platform === 'linux')(
-  "of the browser's own shortcuts those stay that undo an accidental zoom",
+  "of the browser's own shortcuts those stay that edit text, on any keyboard, or undo an accidental zoom",
   async () => {
     const web = startWeb()
     const { page } = await openWindow(web, { '/': '<p>' })
@@ -143,7 +143,19 @@ test.runIf(process.platform === 'linux')(
     }`)
     await person.keyboard.down('Control')
     for (const key of 'p0+1-s') await person.keyboard.press(key)
-    await eventually(async () => expect(await person.evaluate('left')).toBe('Control0+-'))
+    const session = await person.context().newCDPSession(person)
+    // P and C of a Russian keyboard.
+    for (const [key, windowsVirtualKeyCode] of [
+      ['з', 80],
+      ['с', 67],
+    ] as const)
+      await session.send('Input.dispatchKeyEvent', {
+        type: 'rawKeyDown',
+        key,
+        windowsVirtualKeyCode,
+        modifiers: 2,
+      })
+    await eventually(async () => expect(await person.evaluate('left')).toBe('Control0+-с'))
   },
 )
 

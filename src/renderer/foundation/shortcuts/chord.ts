@@ -1,3 +1,5 @@
+import { shortcutKey } from '../../../shared/shortcut-key.ts'
+
 export const IS_MAC =
   typeof navigator === 'undefined' || /mac/i.test(navigator.platform || navigator.userAgent)
 
@@ -13,7 +15,7 @@ export interface Chord {
   key: string
 }
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>
+type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>
 
 const MODIFIERS = new Map<string, Exclude<keyof Chord, 'key'>>([
   ['cmd', 'cmd'],
@@ -56,7 +58,8 @@ export function matchesChord(event: KeyPress, chord: Chord, isMac = IS_MAC): boo
     chord.ctrl === (isMac && event.ctrlKey) &&
     chord.shift === event.shiftKey &&
     chord.alt === event.altKey &&
-    chord.key === (event.key === ' ' ? 'space' : event.key.toLowerCase())
+    // Either name counts: a Hebrew keyboard has its "/" on the Q key.
+    [event.key === ' ' ? 'space' : event.key.toLowerCase(), shortcutKey(event, isMac)].includes(chord.key)
   )
 }
 

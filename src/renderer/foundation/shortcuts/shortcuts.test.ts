@@ -6,12 +6,14 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-const NO_MODIFIERS = { metaKey: false, ctrlKey: false, shiftKey: false, altKey: false }
+const NO_MODIFIERS = { keyCode: 0, metaKey: false, ctrlKey: false, shiftKey: false, altKey: false }
 
 test.each([
   ['Cmd + Shift + K', { key: 'K', metaKey: true, shiftKey: true }, { mac: true, other: false }],
   ['cmd+k', { key: 'k', metaKey: true, shiftKey: true }, { mac: false, other: false }],
   ['cmd+k', { key: 'k', ctrlKey: true }, { mac: false, other: true }],
+  // A Russian keyboard on Linux.
+  ['cmd+k', { key: 'л', keyCode: 75, ctrlKey: true }, { mac: false, other: true }],
   ['ctrl+space', { key: ' ', ctrlKey: true }, { mac: true, other: false }],
 ])('"%s" against %j', (spec, press, expected) => {
   const matches = (isMac: boolean) => matchesChord({ ...NO_MODIFIERS, ...press }, parseChord(spec), isMac)

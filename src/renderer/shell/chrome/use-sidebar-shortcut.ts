@@ -1,4 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
+import { shortcutKey } from '../../../shared/shortcut-key.ts'
+import { IS_MAC } from '../../foundation/shortcuts/index.ts'
 
 const SIDEBAR_KEYBOARD_SHORTCUT = 'b'
 
@@ -7,7 +9,8 @@ export function useSidebarShortcut(toggle: () => void): void {
   const onPress = useEffectEvent(toggle)
   useEffect(() => {
     const listener = (event: KeyboardEvent) => {
-      if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== SIDEBAR_KEYBOARD_SHORTCUT) return
+      if (!(event.metaKey || event.ctrlKey) || shortcutKey(event, IS_MAC) !== SIDEBAR_KEYBOARD_SHORTCUT)
+        return
       event.preventDefault()
       onPress()
     }

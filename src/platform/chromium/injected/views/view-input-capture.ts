@@ -1,3 +1,4 @@
+import { shortcutKey } from '../../../../shared/shortcut-key.ts'
 import type { ViewInput } from '../../views/view-input.ts'
 import { report } from '../report.ts'
 import { type Surface, surfaceAt } from './view-surface.ts'
@@ -67,8 +68,8 @@ export function forwardViewInput(mac: boolean): void {
     return { type: 'wheel', ...position(event, surface), deltaX, deltaY, modifiers: modifiersOf(event) }
   })
   intercept('contextmenu', event => void event.preventDefault())
-  intercept('keydown', event => key('down', event))
-  intercept('keyup', event => key('up', event))
+  intercept('keydown', event => key('down', event, mac))
+  intercept('keyup', event => key('up', event, mac))
   intercept('input', (event, surface) => ((event as InputEvent).isComposing ? undefined : takeText(surface)))
   intercept('compositionend', (_, surface) => takeText(surface))
   for (const name of SWALLOWED) intercept(name, () => undefined)
@@ -77,7 +78,8 @@ export function forwardViewInput(mac: boolean): void {
 /** Wherever the focus is, ⌘W and ⌘Q belong to the window, and ⌘L and ⌘R to the address bar above the view. */
 const isForInterface = (event: Event, mac: boolean) =>
   event instanceof KeyboardEvent &&
-  (mac ? event.metaKey && /^[wqlr]$/i.test(event.key) : event.ctrlKey && /^[lr]$/i.test(event.key))
+  (mac ? event.metaKey : event.ctrlKey) &&
+  (mac ? /^[wqlr]$/ : /^[lr]$/).test(shortcutKey(event, mac))
 
 function mouse(action: 'down' | 'move' | 'up', event: MouseEvent, surface: Surface) {
   const { button, buttons, detail: clickCount } = event
@@ -98,13 +100,13 @@ function position({ clientX, clientY }: MouseEvent, { host }: Surface) {
   return { x: clientX - left, y: clientY - top }
 }
 
-function key(action: 'down' | 'up', event: KeyboardEvent): ViewInput | undefined {
+function key(action: 'down' | 'up', event: KeyboardEvent, mac: boolean): ViewInput | undefined {
   const { key, code, keyCode, repeat, location } = event
   const altGraph = event.getModifierState('AltGraph')
   const chord = (event.ctrlKey || event.metaKey) && !altGraph
   // These end as text in the text area, and reach the view from there.
   const composes = event.isComposing || keyCode === 229 || key === 'Dead'
-  const pastes = (chord && key.toLowerCase() === 'v') || (event.shiftKey && key === 'Insert')
+  const pastes = (chord && shortcutKey(event, mac) === 'v') || (event.shiftKey && key === 'Insert')
   if (composes || pastes) return undefined
   event.preventDefault()
   const text = chord ? '' : key === 'Enter' ? '\r' : [...key].length === 1 ? key : ''

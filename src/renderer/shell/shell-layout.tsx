@@ -15,6 +15,7 @@ export function ShellLayout() {
   const navigate = useNavigate()
   const startFreshTask = useStartFreshTask()
   const openPalette = useCallback(() => setPaletteOpen(true), [])
+  const toggleShortcuts = () => setShortcutsOpen(!shortcutsOpen)
 
   useCloseOnNavigation(() => {
     setPaletteOpen(false)
@@ -22,7 +23,10 @@ export function ShellLayout() {
   })
   useShortcut('cmd+k', openPalette, ALSO_IN_FIELDS)
   useShortcut('cmd+n', startFreshTask, ALSO_IN_FIELDS)
-  useShortcut('cmd+/', () => setShortcutsOpen(!shortcutsOpen), ALSO_IN_FIELDS)
+  useShortcut('cmd+/', toggleShortcuts, ALSO_IN_FIELDS)
+  // Many keyboards have "/" on Shift and 7. Beside Command, a Mac may name the key as if Shift were not held.
+  useShortcut('cmd+shift+/', toggleShortcuts, ALSO_IN_FIELDS)
+  useShortcut('cmd+shift+7', toggleShortcuts, ALSO_IN_FIELDS)
   useShortcut('cmd+arrowleft', () => navigate(-1))
   useShortcut('cmd+[', () => navigate(-1))
   useShortcut('cmd+arrowright', () => navigate(1))

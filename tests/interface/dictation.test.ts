@@ -73,7 +73,10 @@ test('what is said is added to the text for review, or sent with it at once', as
     () => 'and spelt',
   )
   await speak()
+  // Opens the emoji on a Mac.
+  await page.keyboard.press('Control+Meta+Space')
   expect(await flawsOf(page)).toEqual([])
+  expect(await microphones()).toEqual(['live'])
   await page.keyboard.press('Control+Space')
   await expect.poll(fieldText).toBe('Bake rye')
 

@@ -107,7 +107,7 @@ export function useDictation({ disabled, ...options }: DictationOptions) {
   // Not in the shortcut registry: this chord is Control on every platform, and goes by the physical key.
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const cancels = event.key === 'Escape' && state.phase !== 'idle'
-    const toggles = event.ctrlKey && event.code === 'Space' && !event.repeat
+    const toggles = event.ctrlKey && !event.metaKey && event.code === 'Space' && !event.repeat
     if (!cancels && !toggles) return
     event.preventDefault()
     event.stopPropagation()

@@ -173,6 +173,22 @@ test('a folder is found with the arrow keys', async () => {
   expect(await folder).toBe(join(home, 'Work'))
 })
 
+test('the keys of an input method leave a dialog alone while it composes a name', async () => {
+  const { dialogs } = createDesktopServices(web.engines)
+  const folder = dialogs.chooseFolder({ title: 'Compose a name', button: 'Choose' })
+  const page = await pageWith('Compose a name')
+  const path = page.getByRole('textbox', { name: 'Path' })
+  await page.getByRole('button', { name: 'Work' }).waitFor()
+  await path.fill('~/')
+  const session = await page.context().newCDPSession(page)
+  await session.send('Input.imeSetComposition', { text: 'うぉ', selectionStart: 2, selectionEnd: 2 })
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Escape')
+  await page.keyboard.insertText('Work')
+  await path.press('Enter')
+  expect(await folder).toBe(join(home, 'Work'))
+})
+
 test('a saved file keeps to the folder shown and replaces another only when told to', async () => {
   const { dialogs } = createDesktopServices(web.engines)
   const saved = dialogs.saveFile({ title: 'Save a copy', button: 'Save', name: '../../etc/letter.txt' })

@@ -80,7 +80,7 @@ export function postAfterKeyUp(message: string): void {
 
 export function onEscape(leave: () => void): void {
   addEventListener('keydown', event => {
-    // An open question of the page itself is closed first, by the browser.
-    if (event.key === 'Escape' && !document.querySelector('dialog[open]')) leave()
+    // An open question of the page itself is closed first, by the browser, and text that is being composed is dropped.
+    if (event.key === 'Escape' && !event.isComposing && !document.querySelector('dialog[open]')) leave()
   })
 }

@@ -88,7 +88,7 @@ function moveFocus(event: KeyboardEvent): void {
   const step = { ArrowUp: -1, ArrowDown: 1 }[event.key]
   const stops = [pathField, ...rows()]
   const at = stops.indexOf(event.target as HTMLInputElement)
-  if (!step || at < 0) return
+  if (!step || at < 0 || event.isComposing) return
   event.preventDefault()
   stops[at + step]?.focus()
 }

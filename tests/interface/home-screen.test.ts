@@ -244,7 +244,7 @@ test('a start in a folder that is gone keeps the text and can be tried again', a
   mkdirSync(folder)
   await button(page, CHOOSE_FOLDER).click()
   await answerFileDialog(orvo, folder)
-  await button(page, CHOOSE_FOLDER).getByText('gone').waitFor()
+  await page.getByRole('button', { name: CHOOSE_FOLDER, description: 'gone' }).waitFor()
   rmSync(folder, { recursive: true })
   await page.keyboard.type('Count the loaves\n')
   await page.getByRole('alert').getByText(`The folder ${folder} does not exist.`).waitFor()

@@ -29,6 +29,7 @@ export function FolderButton({ path, disabled, onChosen, onError }: FolderButton
         variant="ghost"
         size="sm"
         aria-label={COPY.home.chooseFolder}
+        aria-description={name}
         disabled={disabled || dialog.isPending}
         className="max-w-40"
         onClick={() => dialog.mutate()}

@@ -24,7 +24,7 @@ test('a person signs in by a link in their mail, after one that expired, and out
   expect(await field.inputValue()).toContain('grace@example.com')
 
   await send.click()
-  const waiting = page.getByText('A sign-in link is on its way to grace@example.com.')
+  const waiting = page.getByRole('status').getByText('A sign-in link is on its way to grace@example.com.')
   await waiting.waitFor()
   await page.getByRole('button', { name: 'Settings' }).click()
   await waiting.waitFor({ state: 'detached' })

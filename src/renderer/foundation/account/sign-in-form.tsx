@@ -50,12 +50,13 @@ export function SignInForm({ onSignedIn }: { onSignedIn: (email: string) => void
   if (pending) {
     return (
       <div className="flex flex-col items-start gap-3">
-        <AccountHeading title="Check your email">
-          A sign-in link is on its way to {pending.email}. Open it and come back — this window signs itself
-          in.
-        </AccountHeading>
-        {/* After sending, the field that had the focus has gone. */}
-        <Button variant="outline" size="sm" autoFocus={send.isSuccess} onClick={() => setPending(null)}>
+        <div role="status">
+          <AccountHeading title="Check your email">
+            A sign-in link is on its way to {pending.email}. Open it and come back — this window signs itself
+            in.
+          </AccountHeading>
+        </div>
+        <Button variant="outline" size="sm" onClick={() => setPending(null)}>
           Use a different address
         </Button>
       </div>

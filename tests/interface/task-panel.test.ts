@@ -58,7 +58,7 @@ test('an edit shows its lines and is undone; a run shows its output', async () =
   expect(await flawsOf(page)).toEqual([])
   await panel().getByRole('button', { name: 'menu.txt' }).click()
   await button(page, 'Undo change').click()
-  await panel().getByText('Change undone').waitFor()
+  await panel().getByRole('status').getByText('Change undone').waitFor()
   expect(readFileSync(path, 'utf8')).toBe('rye\n')
   await transcript(page).getByText('1 command, 1 step').waitFor()
 

@@ -44,7 +44,7 @@ export const FileChangeCard = memo(function FileChangeCard(props: {
       <div className="flex min-h-10 items-center gap-2 py-2 pr-2 pl-3">
         {/* After a refused undo the line tells of the refusal, no longer of the edit. */}
         <OutcomeMark outcome={undoStatus === 'conflict' ? 'failed' : outcome} />
-        <p className="wrap-anywhere flex-1 select-text text-muted-foreground text-xs">
+        <p role="status" className="wrap-anywhere flex-1 select-text text-muted-foreground text-xs">
           {sentenceFor(props.item, outcome)}
         </p>
         {changeSetId && outcome === 'completed' && (

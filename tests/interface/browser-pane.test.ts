@@ -92,6 +92,21 @@ test('the person opens a page, uses it, goes back, finds in it and works with ta
   await expect.poll(viewShows).toBe(false)
 })
 
+test('the keyboard gets into the page when asked to, and an Enter that is held does nothing there', async () => {
+  await open('menu')
+  await expect.poll(viewShows).toBe(true)
+  const placeholder = button(page, 'Web page')
+  for (let stop = 0; stop < 20 && !(await placeholder.and(page.locator(':focus')).count()); stop++)
+    await page.keyboard.press('Tab')
+  await page.keyboard.down('Enter')
+  await placeholder.and(page.locator(':focus')).waitFor()
+  await page.keyboard.up('Enter')
+  await placeholder.and(page.locator(':not(:focus)')).waitFor()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await activeTab('pressed')
+})
+
 test('the page gives way to a dialog, and a task with a browser opens on it', async () => {
   await open('menu')
   await expect.poll(viewShows).toBe(true)

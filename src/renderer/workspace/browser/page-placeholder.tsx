@@ -7,7 +7,7 @@ const ignoreFailure = () => {}
 
 /** Holds the place of the web page, and keeps the main process's view on it for as long as nothing has to cover it. */
 export function PagePlaceholder({ threadId }: { threadId: string }) {
-  const placeholder = useRef<HTMLDivElement>(null)
+  const placeholder = useRef<HTMLButtonElement>(null)
   const covered = useNativeOverlayActive()
 
   useEffect(() => {
@@ -25,7 +25,25 @@ export function PagePlaceholder({ threadId }: { threadId: string }) {
   }, [threadId, covered])
 
   // The view has square corners, so it stays clear of the card's round ones.
-  return <div ref={placeholder} className="mb-2 flex-1 bg-card" />
+  return (
+    <button
+      ref={placeholder}
+      type="button"
+      aria-label="Web page"
+      className="mb-2 flex-1 bg-card"
+      onClick={event => focusView(event.currentTarget)}
+      // Enter counts on its release, as a blank does: held a little long, it would go on in the page and send a form.
+      onKeyDown={event => event.key === 'Enter' && event.preventDefault()}
+      onKeyUp={event => event.key === 'Enter' && event.currentTarget.click()}
+    />
+  )
+}
+
+/** The view lies over its placeholder, and would take every further Tab: so it gets the keyboard only when asked to. */
+function focusView(placeholder: Element): void {
+  const { x, y, width, height } = placeholder.getBoundingClientRect()
+  const view = document.elementFromPoint(x + width / 2, y + height / 2)
+  if (view instanceof HTMLElement) view.focus()
 }
 
 type Bounds = Record<'x' | 'y' | 'width' | 'height', number>

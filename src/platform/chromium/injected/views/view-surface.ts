@@ -56,7 +56,7 @@ function createSurface(id: number): Surface {
   Object.assign(textArea, { tabIndex: -1, ariaLabel: 'Web page', spellcheck: false })
   textArea.style.cssText =
     'position: absolute; top: 0; width: 1px; height: 1px; opacity: 0; pointer-events: none'
-  host.attachShadow({ mode: 'closed' }).append(canvas, textArea)
+  host.attachShadow({ mode: 'closed', delegatesFocus: true }).append(canvas, textArea)
   document.documentElement.append(host)
   const surface = { id, host, canvas, textArea }
   surfaces.set(id, surface)

@@ -1,4 +1,4 @@
-import { Fragment, type Ref } from 'react'
+import { Fragment } from 'react'
 import type { DiffStat } from '../../../shared/daemon/thread-items.ts'
 import type { ParsedAction } from '../../../shared/tasks/approvals.ts'
 import { formatCount } from '../../foundation/format/index.ts'
@@ -13,15 +13,9 @@ const CODE = 'select-text rounded-md bg-muted px-3 py-2 font-mono text-xs leadin
 
 const lineCounts = ({ added, removed }: DiffStat) => ` · +${added} −${removed}`
 
-/** The action in one line. A connector's or the browser's is told by the card's title. */
-export function ApprovalActionPreview({ action, ref }: { action: ParsedAction; ref?: Ref<HTMLDivElement> }) {
-  if (action.kind === 'command') {
-    return (
-      <div ref={ref} title={action.command.text} className={cn(CODE, 'truncate')}>
-        {action.command.text}
-      </div>
-    )
-  }
+/** A whole command, or edits in one line. What a connector or the browser does is told by the card's title. */
+export function ApprovalActionPreview({ action }: { action: ParsedAction }) {
+  if (action.kind === 'command') return <WholeText text={withoutGaps(action.command.text)} />
   if (action.kind !== 'fileChange') return null
   const paths = action.paths.map(({ text }) => text)
   return (
@@ -38,12 +32,7 @@ export function ApprovalActionPreview({ action, ref }: { action: ParsedAction; r
 export function ApprovalActionDetail({ action }: { action: ParsedAction }) {
   switch (action.kind) {
     case 'command':
-      return (
-        <>
-          <WholeText text={withoutGaps(action.command.text)} className="max-h-28" />
-          <p className="wrap-anywhere select-text text-muted-foreground text-xs">In {action.cwd.text}</p>
-        </>
-      )
+      return <p className="wrap-anywhere select-text text-muted-foreground text-xs">In {action.cwd.text}</p>
     case 'fileChange':
       return (
         <>
@@ -85,10 +74,14 @@ function InputFields({ fields }: { fields: InputField[] }) {
   )
 }
 
-function WholeText({ text, className }: { text: string; className: string }) {
+/**
+ * Its height cuts a line in half: where scroll bars are hidden, only that shows that the text goes on. In a low window it
+ * gives way before the details do.
+ */
+function WholeText({ text }: { text: string }) {
   return (
-    <div className={cn(CODE, 'p-0')}>
-      <ScrollBox className={cn('wrap-anywhere whitespace-pre-wrap px-3 py-2', className)}>{text}</ScrollBox>
+    <div className={cn(CODE, 'flex min-h-9 shrink-99 p-0')}>
+      <ScrollBox className="wrap-anywhere max-h-24.5 flex-1 whitespace-pre-wrap px-3 py-2">{text}</ScrollBox>
     </div>
   )
 }

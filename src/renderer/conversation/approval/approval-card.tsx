@@ -72,10 +72,7 @@ export function ApprovalCard({ approval, cwd, queued, replacesAnother }: Approva
         </div>
         {caution && <p className="text-muted-foreground text-ui">{caution}</p>}
       </div>
-      {/* Open, the details show the whole command. */}
-      {!(details.open && action.kind === 'command') && (
-        <ApprovalActionPreview ref={details.preview} action={action} />
-      )}
+      <ApprovalActionPreview action={action} />
       {destructive && confirmationPhrase && (
         <Confirmation
           phrase={confirmationPhrase}

@@ -12,7 +12,6 @@ export function useDisclosure(startsOpen = false) {
   const [open, setOpen] = useState(startsOpen)
   return {
     open,
-    setOpen,
     button: { open, 'aria-controls': id, onClick: () => setOpen(!open) },
     body: { open, id },
   }

@@ -66,7 +66,9 @@ function InputFields({ fields }: { fields: InputField[] }) {
         {fields.map(({ label, text }) => (
           <Fragment key={label}>
             <dt className="text-muted-foreground">{label}</dt>
-            <dd className="wrap-anywhere select-text whitespace-pre-wrap">{text}</dd>
+            <dd className="wrap-anywhere select-text whitespace-pre-wrap font-mono text-xs leading-5">
+              {text}
+            </dd>
           </Fragment>
         ))}
       </dl>

@@ -22,6 +22,17 @@ test.each([
 })
 
 test.each([
+  [
+    '--- a.md\n@@\n-rye\n--- x (deleted) ⟨changed line⟩\n--- b.md (deleted)\n--- c.md (deleted)',
+    'Deletes 2 files.',
+  ],
+  ['--- a.md\n@@\n-rye\n--- x (deleted) ⟨changed line⟩', null],
+])('the card of the edit %j warns: %s', (patchPreview, caution) => {
+  const edit = { paths: [], deferredExecutionPaths: [], diffStat: { added: 0, removed: 1 }, reversible: true }
+  expect(approvalCopy({ action: { kind: 'fileChange', patchPreview, ...edit } }).caution).toBe(caution)
+})
+
+test.each([
   ['example.org', 'Click on example.org'],
   ['unknown origin', 'Click on this page'],
   ['', 'Click on this page'],

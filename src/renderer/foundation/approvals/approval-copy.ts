@@ -1,5 +1,6 @@
 import { BRAND } from '../../../shared/brand.ts'
 import { operationWords } from '../../../shared/connections.ts'
+import { countDeletedFiles } from '../../../shared/patch-preview.ts'
 import type { PresentedApproval } from '../../../shared/tasks/approvals.ts'
 import { formatCount } from '../format/index.ts'
 
@@ -35,12 +36,14 @@ export function taskGrantCopy({ action }: Pick<PresentedApproval, 'action'>): st
 /** The words of an approval card. */
 export function approvalCopy({ action }: Pick<PresentedApproval, 'action'>): ApprovalCopy {
   switch (action.kind) {
-    case 'fileChange':
+    case 'fileChange': {
+      const deleted = countDeletedFiles(action.patchPreview)
       return {
         title: `Update ${formatCount(action.paths.length, 'file')}`,
-        caution: null,
+        caution: deleted > 0 ? `Deletes ${formatCount(deleted, 'file')}.` : null,
         confirmLabel: 'Apply',
       }
+    }
     case 'network':
       return { title: `Connect to ${action.host.text}`, caution: null, confirmLabel: 'Allow' }
     case 'connector': {

@@ -76,12 +76,14 @@ describe('a document', () => {
     expect(found(xml, /<w:gridCol w:w="(\d+)"/g).map(Number)).toEqual(widths)
   })
 
-  test.each([
+  test.each<[string[], string | undefined, string?]>([
     [Array(8).fill('38.250,00'), '18'],
     [['売上は前年を大きく上回りました'.repeat(9), '38.250,00', 'ada.lovelace@example.com'], undefined],
     [['4006381333931', ...Array(3).fill('a'.repeat(60))], undefined],
-  ])('writes a table as small as keeps its words whole, if any size does (%#)', async (row, size) => {
-    const xml = await bodyOf({ type: 'table', headers: row.map(() => 'H'), rows: [row] })
+    [Array(8).fill('1'), '19', 'Umsätze'],
+    [Array(8).fill('Umsätze'), undefined],
+  ])('writes a table as small as keeps its words whole, if any size does (%#)', async (row, size, head) => {
+    const xml = await bodyOf({ type: 'table', headers: row.map(() => head ?? 'H'), rows: [row] })
     const [, table] = xml?.split('<w:tbl>') ?? []
     expect(new Set(found(table, /<w:sz w:val="(\d+)"/g))).toEqual(new Set(size ? [size] : []))
   })

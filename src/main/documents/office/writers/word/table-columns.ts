@@ -12,6 +12,8 @@ const CELL_HORIZONTAL_PADDING_DXA = 280
 /** Of a digit, and the margins themselves: below this a word breaks. */
 const DIGIT_WIDTH_DXA = 118
 const CELL_MARGINS_DXA = 240
+/** Heads are bold. */
+const HEAD_SCALE = 1.08
 
 /** In half-points: the usual size, and those down to 7.5 points that a table may take so that no word breaks. */
 const USUAL_SIZE = 21
@@ -26,7 +28,10 @@ export function layOutColumns({ headers, rows }: WordTable): {
   widths: number[]
 } {
   const columns = headers.map((header, column) => [header, ...rows.map(row => row[column] ?? '')])
-  const unbroken = columns.map(texts => Math.min(MAX_UNBROKEN, Math.max(...texts.map(longestUnbroken))))
+  const unbroken = columns.map(texts => {
+    const letters = texts.map((text, row) => longestUnbroken(text) * (row === 0 ? HEAD_SCALE : 1))
+    return Math.min(MAX_UNBROKEN, Math.max(...letters))
+  })
   const leastWidths = (fontSize: number) =>
     unbroken.map(letters => CELL_MARGINS_DXA + Math.ceil((letters * DIGIT_WIDTH_DXA * fontSize) / USUAL_SIZE))
   const fittingSize = FONT_SIZES.find(fontSize => total(leastWidths(fontSize)) <= TABLE_WIDTH_DXA)

@@ -225,7 +225,7 @@ test.each<[Adapter, string, Exchange]>([
       body: {
         raw: base64(
           'To: a@x.org, b@x.org\r\nBcc: c@x.org\r\nSubject: =?UTF-8?B?w5w=?=\r\nMIME-Version: 1.0\r\n' +
-            'Content-Type: text/plain; charset=UTF-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\nOne\nTwo',
+            'Content-Type: text/plain; charset=UTF-8\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\nOne\r\nTwo',
         ),
       },
       result: { sent: true, cc: [], bccCount: 1 },
@@ -446,6 +446,16 @@ test.each([
 ])('%o %s does not write the mask of a secret over the secret', async (Adapter, operation, input) => {
   const { outcome, sent } = await call(Adapter, operation, input, {})
   expect([outcome, sent]).toEqual([expect.stringMatching(/^MASKED_CONTENT/), undefined])
+})
+
+test('a mail arrives as it was written, and none of its lines is so long that a server breaks it', async () => {
+  const body = `${'Grüße 🥗 = 100 % '.repeat(9)}\nFrom ${'a'.repeat(200)}\r\n\tEnd 🥗`
+  const { sent } = await call(Gmail, 'messages.send', { ...MAIL, body: `${body}\ud83e` })
+  const mail = Buffer.from(JSON.parse(sent?.body ?? '').raw, 'base64url').toString()
+  const encoded = mail.slice(mail.indexOf('\r\n\r\n') + 4)
+  for (const line of encoded.split('\r\n')) expect(line).toMatch(/^(?=.{0,76}$)(?:[!-<>-~]|=[\dA-F]{2})*=?$/)
+  const decoded = decodeURIComponent(encoded.replaceAll('=\r\n', '').replaceAll('=', '%'))
+  expect(decoded).toBe(`${body.replace(/\r?\n/g, '\r\n')}\ufffd`)
 })
 
 test('a name cannot break out of the search expression of Drive', async () => {

@@ -108,12 +108,20 @@ function encodeMessage({ to, cc, bcc, subject, body }: z.output<typeof OUTGOING_
     `Subject: =?UTF-8?B?${Buffer.from(subject).toString('base64')}?=`,
     'MIME-Version: 1.0',
     'Content-Type: text/plain; charset=UTF-8',
-    'Content-Transfer-Encoding: 8bit',
+    'Content-Transfer-Encoding: quoted-printable',
     '',
-    body,
+    quotedPrintable(body),
   ]
   return Buffer.from(lines.join('\r\n')).toString('base64url')
 }
+
+/** Gmail breaks the lines of a text that comes unencoded. */
+const quotedPrintable = (text: string): string =>
+  encodeURIComponent(text.toWellFormed())
+    .replace(/(?:%0D)?%0A/g, '\r\n')
+    .replaceAll('%', '=')
+    // A line may have 76 characters, with the mark that it goes on, and no cut may be within an encoded byte.
+    .replace(/.{73,75}(?<!=.?)(?=.)/g, '$&=\r\n')
 
 function accountResult(answer: unknown) {
   const profile = fieldsOf(answer)

@@ -247,8 +247,17 @@ test.each<[Adapter, string, Exchange]>([
     {
       input: { ...DAY, calendarId: 'a/b?c' },
       line: 'GET /calendar/v3/calendars/a%2Fb%3Fc/events?timeMin=2026-03-07T00%3A00%3A00.000Z&timeMax=2026-03-08T00%3A00%3A00.000Z&maxResults=100&singleEvents=true&orderBy=startTime&showDeleted=false',
-      answer: { items: [{ id: 'e', start: { date: '2026-03-07' } }, {}] },
-      result: { events: [{ start: '2026-03-07', end: null }] },
+      answer: {
+        items: [
+          { id: 'e', start: { date: '2026-03-07' } },
+          {},
+          {
+            id: 'f',
+            attendees: [{ responseStatus: 'accepted' }, { self: true, responseStatus: 'declined' }],
+          },
+        ],
+      },
+      result: { events: [{ start: '2026-03-07', end: null, response: null }, { response: 'declined' }] },
     },
   ],
   [

@@ -129,10 +129,13 @@ function calendarResult(answer: unknown) {
 function eventResult(answer: unknown) {
   const event = fieldsOf(answer)
   const [start, end] = [fieldsOf(event.start), fieldsOf(event.end)]
+  const attendees = listOf(event.attendees).map(fieldsOf)
   return {
     id: filledOrNull(event.id),
     title: filledOrNull(event.summary),
     status: filledOrNull(event.status),
+    // An invitation that the person has declined or not answered is "confirmed" all the same.
+    response: filledOrNull(attendees.find(({ self }) => self)?.responseStatus),
     // An all-day event has only dates.
     start: filledOrNull(start.dateTime) ?? filledOrNull(start.date),
     end: filledOrNull(end.dateTime) ?? filledOrNull(end.date),

@@ -3,6 +3,9 @@ import { rowText } from '../../documents/extraction/table-row.ts'
 const COLUMNS = /\scolspan\s*=\s*["']?([2-9])(?!\d)/i
 const ROWS = /\srowspan\s*=\s*["']?(\d{1,3})(?!\d)/i
 
+/** More marks than these would let a hostile mail make its text grow without end. */
+const DEEPEST_MARKS = '> '.repeat(5)
+
 /** Tall cells count only in so many columns: otherwise a few of them could make every row of a hostile mail long. */
 const MAX_COVERED_COLUMNS = 64
 
@@ -11,7 +14,8 @@ const EMPTY: Cell = []
 
 /**
  * The lines of an HTML text. A table's row with two or more filled cells is one line, with its columns in place. Any
- * other row only lays out the text and keeps its lines. A table in a cell ends the row around it, so none is nested.
+ * other row only lays out the text and keeps its lines. A table in a cell ends the row around it, so none is nested, and
+ * so does a quotation, whose lines are marked as in a plain mail.
  */
 export class TableLines {
   readonly #lines: string[] = []
@@ -19,14 +23,20 @@ export class TableLines {
   #target = this.#lines
   #row: Cell[] = []
   #rowNumber = 0
+  /** Of each quotation that is open, the marks before its lines, such as "> > ". */
+  readonly #quotations: string[] = []
   /** For each column, the number of the first row that is below a cell of several rows. */
   readonly #freeFrom = Array<number>(MAX_COVERED_COLUMNS).fill(0)
 
   add(line: string): void {
-    if (line) this.#target.push(line)
+    if (line) this.#target.push(this.#target === this.#lines ? this.#marks + line : line)
   }
 
-  /** Heeds the tags of tables, rows and cells. */
+  get #marks(): string {
+    return this.#quotations.at(-1) ?? ''
+  }
+
+  /** Heeds the tags of tables, rows, cells and quotations. */
   pass(tag: string, attributes: string): void {
     switch (tag) {
       case 'td':
@@ -44,6 +54,16 @@ export class TableLines {
       case '/table':
         this.#endRow()
         this.#freeFrom.fill(0)
+        break
+      case 'blockquote': {
+        this.#endRow()
+        const isMarked = !isIndentation(attributes) && this.#marks !== DEEPEST_MARKS
+        this.#quotations.push(isMarked ? `${this.#marks}> ` : this.#marks)
+        break
+      }
+      case '/blockquote':
+        this.#endRow()
+        this.#quotations.pop()
     }
   }
 
@@ -67,8 +87,12 @@ export class TableLines {
   #endRow(): void {
     const filled = this.#row.filter(cell => cell.length > 0)
     const lines = filled.length > 1 ? [rowText(this.#row.map(cell => cell.join('\n\n')))] : filled[0]
-    for (const line of lines ?? []) this.#lines.push(line)
     this.#row = []
     this.#target = this.#lines
+    for (const line of lines ?? []) this.add(line)
   }
 }
+
+/** Gmail and Apple Mail indent the sender's own words with the tag of a quotation. */
+const isIndentation = (attributes: string): boolean =>
+  /border\s*:\s*none/i.test(attributes) && !/border-left/i.test(attributes)

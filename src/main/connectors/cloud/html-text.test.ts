@@ -24,3 +24,13 @@ test.each([
 ])('keeps the columns of a table %s', (_, html, lines) => {
   expect(textOfHtml(html).split('\n')).toEqual(lines)
 })
+
+test('quoted words are marked, and those of the sender between them are not', () => {
+  const html = `No.<blockquote type="cite">Shall we cancel?<table><tr><td>Fee<td>5</table><table><tr><td>
+    <blockquote style="border:none;border-left:solid blue 1pt">Ann asked</blockquote></table>Eve</blockquote>Keep it.
+    <blockquote style="margin: 0 0 0 40px; border: none"><p>My list</p></blockquote>Bob${'<blockquote>'.repeat(9)}Hi`
+  expect(textOfHtml(html).split('\n')).toEqual([
+    ...['No.', '> Shall we cancel?', '> Fee\t5', '> > Ann asked', '> Eve', 'Keep it.', 'My list', 'Bob'],
+    '> > > > > Hi',
+  ])
+})

@@ -3,7 +3,7 @@ import { TableLines } from './html-table-lines.ts'
 
 /** What stands in these is not for readers. */
 const UNREAD = ['script', 'style', 'title']
-const ENDS_LINE = /^\/?(?:br|div|h\d|li|p|table|t[dhr])$/
+const ENDS_LINE = /^\/?(?:blockquote|br|div|h\d|li|p|table|t[dhr])$/
 const LINK = /^\/?a$/
 const HREF = /\shref\s*=\s*(?:"([^"]*)"|'([^']*)')/i
 

@@ -180,7 +180,7 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
 
 test('a field takes what it understands, and otherwise keeps what it had and says so', async () => {
   const { agent, open, refs, views } = await startBrowser({
-    '/': `<select title=Size><option value=s>Small<option value=l>Large</select>
+    '/': `<select title=Size><option value=37>36<option value=38>37<option value=39 disabled>38<option value=xl>44</select>
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
@@ -199,7 +199,9 @@ test('a field takes what it understands, and otherwise keeps what it had and say
       error => error.message.replace('Browser interaction failed: ', ''),
     )
   for (const [name, value, outcome] of [
-    ['Size', 'Large', 'filled'],
+    ['Size', 'xl', 'filled'],
+    ['Size', '37', 'filled'],
+    ['Size', '38', 'no-such-option.'],
     ['Size', 'Huge', 'no-such-option.'],
     ['Day', '2026-03-07', 'filled'],
     ['Day', '7 March', 'value-not-accepted.'],
@@ -221,7 +223,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
   }
   const values = `[...document.querySelectorAll('select, input, b')].map(field => field.value ?? field.ariaValueNow)`
   expect(await views.all[0]?.page.run(values)).toEqual([
-    ...['l', '2026-03-07', '3', 'on', '', 'Ada', '14 March'],
+    ...['38', '2026-03-07', '3', 'on', '', 'Ada', '14 March'],
     '03',
   ])
   await expect(agent({ kind: 'click', target: ref('Photo') })).rejects.toThrow(

@@ -171,11 +171,15 @@ function gaveWayToEditor(field: Element, place: Element | null, text: string): b
   return !isThere && elements.some(isEditor)
 }
 
-/** Takes an option by its value or by its text. */
+/**
+ * Takes an option by its text, which is all that the agent and the person know of it, and else by its value: "38" may be
+ * the value of size 40. So no value counts either where the text is there but cannot be chosen, such as a size sold out.
+ */
 function choose(list: HTMLSelectElement, text: string): InteractionRefusal | undefined {
-  const options = [...list.options].filter(option => !option.matches(':disabled'))
-  const wanted =
-    options.find(({ value }) => value === text) ?? options.find(({ label }) => label.trim() === text.trim())
+  const options = [...list.options]
+  const named = options.filter(({ label }) => label.trim() === text.trim())
+  const meant = named.length > 0 ? named : options.filter(({ value }) => value === text)
+  const wanted = meant.find(option => !option.matches(':disabled'))
   if (!wanted) return 'no-such-option'
   list.selectedIndex = wanted.index
   return undefined

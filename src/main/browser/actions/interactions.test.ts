@@ -370,7 +370,7 @@ test('a click fails where fields hold a form back, and not where a page merely l
     )
   }
   const { elements } = await agent({ kind: 'snapshot' })
-  expect(elements[0]).toMatchObject({ role: 'input, invalid' })
+  expect(elements[0]).toMatchObject({ role: 'input, required' })
   for (const name of ['Chat', 'Agree', 'Search'])
     expect(await agent({ kind: 'click', target: (await refs())(name) })).toMatchObject({ ok: true })
   expect(await read()).toContain('/sent')

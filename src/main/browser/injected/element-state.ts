@@ -17,7 +17,7 @@ export const stateOf = (element: Element): string =>
     matches(element, '[aria-selected=true]') && 'selected',
     matches(element, 'details[open] > summary, [aria-expanded=true]') && 'open',
     element instanceof HTMLSelectElement ? choiceOf(element) : isFilled(element) && 'filled',
-    matches(element, ':user-invalid, [aria-invalid=true]') && 'invalid',
+    matches(element, ':user-invalid, [aria-invalid=true]') && (isMissing(element) ? 'required' : 'invalid'),
   ]
     .filter(Boolean)
     .join(', ')
@@ -29,3 +29,7 @@ function choiceOf(list: HTMLSelectElement): string {
 
 const isFilled = (field: Element): boolean =>
   (takesText(field) || matches(field, '[type=file]')) && 'value' in field && field.value !== ''
+
+/** Many pages empty a field once its words are sent. "invalid" would then read as if they had been refused. */
+const isMissing = (field: Element): boolean =>
+  'validity' in field && (field.validity as ValidityState).valueMissing

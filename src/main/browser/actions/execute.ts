@@ -1,5 +1,10 @@
 import type { Page } from '../../../platform/contract.ts'
-import type { BrowserAction, BrowserActionResult, BrowserTarget } from '../../../shared/browser.ts'
+import type {
+  BrowserAction,
+  BrowserActionResult,
+  BrowserActor,
+  BrowserTarget,
+} from '../../../shared/browser.ts'
 import { isRecord } from '../../../shared/is-record.ts'
 import { BrowserServiceError } from '../errors.ts'
 import type { ElementLocator, Interaction } from '../page-requests.ts'
@@ -30,6 +35,7 @@ import { waitForLoad } from './wait-for-load.ts'
  */
 export async function execute(
   browser: TaskBrowser,
+  actor: BrowserActor,
   action: BrowserAction,
   assertActor: () => void,
 ): Promise<BrowserActionResult> {
@@ -46,6 +52,10 @@ export async function execute(
     case 'back':
     case 'forward':
     case 'reload':
+      // The agent may just have ordered something, and would order it again if it never saw the answer. A page that
+      // cannot be read, such as one that has crashed, is left all the same.
+      if (actor === 'agent') await acrossNavigation(tab, () => page.run(readPageScript(1))).catch(() => {})
+      assertActor()
       // A click just before may still be navigating: it changes the history, and its end would pass for ours.
       await page.stop()
       assertActor()

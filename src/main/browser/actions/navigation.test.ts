@@ -40,6 +40,25 @@ test('a reload does not send a form once more', async () => {
   expect(await read()).toBe('Orders')
 })
 
+test('a reload by the agent waits for the answer to a form, and one by the person does not', async () => {
+  const waits = [1000, 20_000]
+  const { agent, person, open, read, site, views } = await startBrowser({
+    '/': '<form method=post action=/ordered>',
+    '/ordered': (_, response) => void setTimeout(() => response.end('Ordered'), waits.shift()),
+  })
+  const order = async () => {
+    await open('/')
+    const left = waits.length
+    await views.all[0]?.page.run('document.forms[0].submit()')
+    await expect.poll(() => waits.length).toBe(left - 1)
+  }
+  await order()
+  await expect(agent({ kind: 'reload' })).rejects.toMatchObject(failure('FORM_SENT_AGAIN'))
+  expect(await read()).toBe('Ordered')
+  await order()
+  expect((await person({ kind: 'reload' })).tabs).toMatchObject([{ url: `${site}/` }])
+})
+
 test('a load that hangs ends well when it is stopped, and is not taken for the next one', async () => {
   let requests = 0
   const { service, person, open } = await startBrowser({

@@ -68,7 +68,7 @@ export async function performNow(
       approved = await approveMutation(browser, action, authorizeMutation, assertActor)
       assertActor()
     }
-    const result = await execute(browser, approved, assertActor)
+    const result = await execute(browser, actor, approved, assertActor)
     assertActor()
     emitReceipt({ status: 'succeeded', ...place() })
     return result

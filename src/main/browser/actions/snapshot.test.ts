@@ -48,7 +48,8 @@ test('a large frame is listed with its address, which the agent has to open', as
   const address = `/widget?${'x'.repeat(300)}`
   const { agent, open, site } = await startBrowser({
     '/': `<iframe src="${address}" width=400 height=400></iframe><iframe src=/advertisement width=300 height=600></iframe>
-      <iframe src=/film width=800 height=600 allowfullscreen></iframe><iframe width=800 height=600></iframe>`,
+      <iframe src=/film width=800 height=600 allowfullscreen></iframe><iframe width=800 height=600></iframe>
+      <iframe src="" width=800 height=600></iframe>`,
   })
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })

@@ -61,6 +61,8 @@ const MIN_FRAME_SIDE = 320
  */
 export function frameAddressOf(element: Element): string {
   if (!(element instanceof HTMLIFrameElement) || element.allowFullscreen) return ''
+  // For an empty one the engine gives the address of the page itself.
+  if (!element.getAttribute('src')) return ''
   const { src, offsetWidth, offsetHeight } = element
   const isLarge = Math.min(offsetWidth, offsetHeight) > MIN_FRAME_SIDE
   return isLarge && /^https?:/.test(src) && src.length <= MAX_ADDRESS_CHARS ? src : ''

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { SnapshotElement } from '../../shared/browser.ts'
 import { BrowserStaleElementError } from './errors.ts'
-import type { ElementLocator, RawElement } from './page-requests.ts'
+import type { ElementLocator, InteractionRefusal, RawElement } from './page-requests.ts'
 
 const MAX_DESCRIPTION_CHARS = 500
 /** Snapshots are paid for at each step. */
@@ -12,6 +12,8 @@ export interface ReferencedElement extends ElementLocator {
   description: string
   /** As in `RawElement`. */
   consequential: string[]
+  /** Why it can be neither clicked nor filled, whatever the person says. */
+  refusal?: InteractionRefusal
 }
 
 /**
@@ -79,5 +81,10 @@ function referenced(raw: RawElement): ReferencedElement {
     .filter(Boolean)
     .join(' — ')
     .slice(0, MAX_DESCRIPTION_CHARS)
-  return { number, selector, signature, subject, description, consequential }
+  return { number, selector, signature, subject, description, consequential, refusal: refusalOf(raw) }
+}
+
+function refusalOf({ tag, role, text }: RawElement): InteractionRefusal | undefined {
+  if (tag === 'input' && role === 'file') return 'only-the-person-can-choose-a-file'
+  return tag === 'iframe' && /^https?:/.test(text) ? 'open-the-address-of-this-frame' : undefined
 }

@@ -47,7 +47,10 @@ export async function approveMutation(
   const { revision } = tab
   const { url } = tab.page
   // Throws for a stale reference, so that nobody is asked about an element that is gone.
-  const { description, consequential, number, signature } = tab.resolveTarget(target)
+  const { description, consequential, number, signature, refusal } = tab.resolveTarget(target)
+  // A key is for what has the focus, and that may be a frame in which somebody is writing.
+  if (refusal && action.kind !== 'press')
+    throw new BrowserServiceError('INTERACTION_FAILED', `Browser interaction failed: ${refusal}.`)
   const answer = await authorize({
     taskId: browser.taskId,
     tabId: tab.id,

@@ -179,7 +179,7 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
 })
 
 test('a field takes what it understands, and otherwise keeps what it had and says so', async () => {
-  const { agent, open, refs, views } = await startBrowser({
+  const { agent, open, refs, authorize, views } = await startBrowser({
     '/': `<select title=Size><option value=37>36<option value=38>37<option value=39 disabled>38<option value=xl>44</select>
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
@@ -226,9 +226,11 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ...['38', '2026-03-07', '3', 'on', '', 'Ada', '14 March'],
     '03',
   ])
+  authorize.mockClear()
   await expect(agent({ kind: 'click', target: ref('Photo') })).rejects.toThrow(
     'only-the-person-can-choose-a-file',
   )
+  expect(authorize).not.toHaveBeenCalled()
 })
 
 test('an editor holds the text with its lines, and keeps what stood there', async () => {

@@ -9,8 +9,8 @@ import type { PatchContext } from './patch-plan.ts'
 
 const NEW_FILE_MODE = 0o600
 
-/** The journal keeps both versions of all files in one record, and makes that in memory. */
-const MAX_PATCH_BYTES = 128 * 1024 * 1024
+/** The journal keeps both versions of all files in one record, as base64, and drops a record of more than 100 MB. */
+const MAX_PATCH_BYTES = 74 * 1024 * 1024
 const TOO_LARGE = 'the files of one patch are too large to be changed together'
 
 const BYTE_ORDER_MARK = '\ufeff'

@@ -147,7 +147,7 @@ test.each([
   writeFileSync(at('a.txt'), 'a\n')
   writeFileSync(at('long'), 'line\n'.repeat(50_000))
   writeFileSync(at('huge'), '')
-  truncateSync(at('huge'), 2 ** 30)
+  truncateSync(at('huge'), 75 * 2 ** 20)
   symlinkSync('nowhere', at('taken'))
   const { success, text } = await patch(lines)
   expect(success).toBe(false)

@@ -14,10 +14,15 @@ const JPEG_QUALITY = 90
 /** Streams a page's pictures, one whenever it has changed. Returns the function that stops that. */
 export function startScreencast(session: CdpSession, onPicture: (picture: Picture) => void): () => void {
   let running = true
+  let newest = 0
   const unsubscribe = session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
     // At once: the engine drops frames while it waits for this, and the dropped one may be the page's last.
     fireAndForget(session.send('Page.screencastFrameAck', { sessionId }))
-    onPicture({ base64: data, width: metadata.deviceWidth })
+    // The engine encodes several at a time, so an older one may come last. By more than a second only the clock goes back.
+    const { timestamp = 0, deviceWidth } = metadata
+    if (timestamp < newest && timestamp > newest - 1) return
+    newest = timestamp
+    onPicture({ base64: data, width: deviceWidth })
   })
 
   // Once started, a screencast lasts over navigations.

@@ -291,6 +291,8 @@ export interface View {
   readonly page: Page
   /** In CSS pixels of the window's page. The view's page is laid out and captured at this size. */
   setBounds(bounds: Bounds): void
+  /** A page that is neither in use nor seen rests after a while, as a tab in the background does. */
+  setInUse(inUse: boolean): void
 }
 
 /** Serves the interface at app://app/. */

@@ -175,7 +175,11 @@ export class FakeProfile implements Profile {
   }
   async newView() {
     const page = this.newPage()
-    return { page, setBounds: (bounds: Bounds) => this.#recordCall('view.setBounds', page.id, bounds) }
+    return {
+      page,
+      setBounds: (bounds: Bounds) => this.#recordCall('view.setBounds', page.id, bounds),
+      setInUse: (inUse: boolean) => this.#recordCall('view.setInUse', page.id, inUse),
+    }
   }
   async fetch(url: string): ReturnType<Profile['fetch']> {
     this.#recordCall('profile.fetch', url)

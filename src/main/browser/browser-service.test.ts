@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { engineOf } from '../../platform/chromium/web.fixture.ts'
 import { fakePlatform } from '../../platform/fake.ts'
 import type { BrowserState } from '../../shared/browser.ts'
@@ -78,6 +78,20 @@ test('of the browsers that nobody uses, eight stay open: those with a question, 
   expect(tasks.filter(task => !service.connectionState(task))).toEqual(['idle 2'])
   expect(states.at(-1)?.tabs).toEqual([])
   expect((await service.connect('idle 2')).tabs).toHaveLength(1)
+})
+
+test('the pages of a turn rest a while after it has ended, and wake when the agent needs them again', async () => {
+  const { service, agent, open, site, views } = await startBrowser()
+  const visibility = () => Promise.all(views.all.map(({ page }) => page.run('document.visibilityState')))
+  await open('/a')
+  await agent({ kind: 'open', url: `${site}/b`, newTab: true })
+  vi.useFakeTimers()
+  service.endTurn(TASK)
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  await expect.poll(visibility).toEqual(['hidden', 'hidden'])
+  await agent({ kind: 'tabList' })
+  await expect.poll(visibility).toEqual(['visible', 'visible'])
 })
 
 test('there is always an active tab, and the pane shows exactly that one', async () => {

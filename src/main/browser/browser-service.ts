@@ -116,6 +116,8 @@ export class BrowserService {
       return await browser.enqueue(() => performNow(browser, actor, action, turn, this.#options))
     } finally {
       this.#inFlight--
+      // The agent goes on with the page until its turn ends.
+      if (!this.#options.isBusy(taskId)) browser.setInUse(false)
     }
   }
 
@@ -124,6 +126,7 @@ export class BrowserService {
     const browser = this.#tasks.get(taskId)
     if (!browser) return
     browser.control.turn++
+    browser.setInUse(false)
     this.#noteUse(browser)
     this.#closeIdle(taskId)
   }

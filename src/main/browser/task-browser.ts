@@ -33,6 +33,7 @@ export class TaskBrowser {
   #activeTabId = ''
   #queue: Promise<unknown> = Promise.resolve()
   #openingPopUp = false
+  #inUse = false
 
   constructor(options: TaskBrowserOptions) {
     this.#options = options
@@ -67,6 +68,12 @@ export class TaskBrowser {
     const outcome = this.#queue.then(work)
     this.#queue = Promise.allSettled([outcome])
     return outcome
+  }
+
+  /** While they are in use, the pages stay awake also where nobody sees them. */
+  setInUse(inUse: boolean): void {
+    this.#inUse = inUse
+    for (const { view } of this.#tabs.values()) view.setInUse(inUse)
   }
 
   /** Opens a blank tab and makes it the active one. */
@@ -113,6 +120,7 @@ export class TaskBrowser {
     const view = await profile.newView()
     if (this.control.closed) throw taskDisconnected()
     viewMade(view)
+    view.setInUse(this.#inUse)
     const tab: Tab = new Tab(view, {
       references: this.references,
       changed: () => this.#changed(),

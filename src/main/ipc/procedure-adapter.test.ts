@@ -29,7 +29,7 @@ function openPage() {
   const { services } = stubs
   const telemetry = { event: vi.fn(), mintErrorId: () => 'e1' }
   const windowRegistry = new WindowRegistry()
-  windowRegistry.registerView('main', { page, setBounds() {} })
+  windowRegistry.registerView('main', { page, setBounds() {}, setInUse() {} })
   const detach = installIpc(platform, createSenderValidator(windowRegistry, createAppUrlCheck(true)), {
     ...stubs,
     telemetry,

@@ -41,6 +41,7 @@ export async function performNow(
 ): Promise<BrowserActionResult> {
   const { control, taskId } = browser
   control.assertActor(actor, { turn })
+  browser.setInUse(true)
   const { epoch } = control
   const assertActor = () => control.assertActor(actor, { epoch, turn })
   const place = () => ({ tabId: browser.activeTab.id, origin: browserOrigin(browser.activeTab.page.url) })

@@ -27,6 +27,7 @@ const isMainWindow = top && !orvo.embedded
 
 if (isMainWindow) {
   window.addEventListener('pointerdown', () => report({ kind: 'press' }), true)
+  document.addEventListener('visibilitychange', () => report({ kind: 'visibility', hidden: document.hidden }))
   // Before the interface's own listeners, so that none of them hears what the person types into a view.
   forwardViewInput(orvo.mac)
 }

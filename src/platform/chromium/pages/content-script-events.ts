@@ -9,6 +9,8 @@ export type ContentScriptEvent =
   | { kind: 'icons'; urls: string[] }
   | { kind: 'focus'; on: boolean }
   | { kind: 'resize' }
+  /** The window was minimised or covered by others, or shows again. */
+  | { kind: 'visibility'; hidden: boolean }
   /** The pointer was pressed in the window, a view's surface included. */
   | { kind: 'press' }
   | { kind: 'key'; command: 'close' | 'quit' }

@@ -74,6 +74,8 @@ export class EnginePage extends Emitter<PageEvents> implements Page, NavigationG
   readonly session: CdpSession
   readonly contentScript: ContentScriptHost
   title = ''
+  /** Whether its window is minimised or covered by others. */
+  hidden = false
   destroyed = false
   owner: PageOwner | undefined
 

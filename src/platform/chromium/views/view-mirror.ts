@@ -34,6 +34,13 @@ export class ViewMirror {
     this.#update(false)
   }
 
+  /** The window was hidden, and needs no more pictures, or shows again. */
+  hostVisibilityChanged(): void {
+    this.#stopScreencast?.()
+    this.#stopScreencast = undefined
+    this.#update(this.#placed)
+  }
+
   #update(placed: boolean): void {
     this.#placed = placed
     // A blank view would cover the interface with a white box.
@@ -45,7 +52,7 @@ export class ViewMirror {
     this.#showing = true
     await this.#callSurface('placeView', this.view.bounds)
     // Only now is the page laid out for this window's pixel ratio.
-    if (!this.#showing) return
+    if (!this.#showing || this.#host.hidden) return
     this.#stopScreencast ??= startScreencast(this.view.page.session, picture => {
       this.#next = picture
       if (!this.#drawing) fireAndForget(this.#draw())
@@ -76,6 +83,6 @@ export class ViewMirror {
 
   async #callSurface(name: 'placeView' | 'drawView' | 'removeView', ...values: unknown[]): Promise<void> {
     const pixelRatio = await this.#host.contentScript.call(name, this.view.page.id, ...values)
-    if (typeof pixelRatio === 'number' && this.#showing) this.view.show(pixelRatio)
+    if (typeof pixelRatio === 'number' && this.#showing) this.view.show(pixelRatio, !this.#host.hidden)
   }
 }

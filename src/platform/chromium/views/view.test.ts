@@ -85,6 +85,40 @@ test('an attached view shows in its bounds, over navigations, until it is detach
   expect(await page.capture()).toMatchObject({ width: 1280, height: 800 })
 })
 
+test('a page is up to date when its hidden window comes back, and when it shows again after a rest', async () => {
+  const { window, view, page, person, web } = await showView('<body style="background: red">')
+  const expectColour = async (colour: number[]) => {
+    const person = await asPerson(web)
+    await expect.poll(() => colourAt(person, 595, 395)).toEqual(colour)
+    // While Playwright is connected, the window counts as seen.
+    await person.context().browser()?.close()
+  }
+  const paint = (colour: string) => inPage(page, `document.body.style.background = '${colour}'`)
+  await person.context().browser()?.close()
+  await expectColour([255, 0, 0])
+
+  const { session } = window.page as EnginePage
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  const setState = (windowState: 'minimized' | 'normal') =>
+    session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+  await setState('minimized')
+  await expect.poll(() => (window.page as EnginePage).hidden).toBe(true)
+  await paint('blue')
+  await setState('normal')
+  await expectColour([0, 0, 255])
+
+  const visibility = () => page.run('document.visibilityState')
+  vi.useFakeTimers()
+  window.detach(view)
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  await expect.poll(visibility).toBe('hidden')
+  await paint('lime')
+  window.attach(view)
+  await expectColour([0, 255, 0])
+  expect(await visibility()).toBe('visible')
+})
+
 test('on a screen with a pixel ratio of 2 the picture is sharp, and clicks land, also in another site’s frame', async () => {
   const { page, view, site, person, click } = await showView(
     '<iframe id=frame style="position: fixed; left: 300px; top: 200px; border: 0"></iframe>',

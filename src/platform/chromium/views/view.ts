@@ -24,6 +24,8 @@ const DEFAULT_LAYOUT: Layout = { width: 1280, height: 800, scale: 1 }
 const DIALOGS_PER_INPUT = 3
 /** A page that has asked so often with nobody looking is in a loop, and could not even be left. */
 const MAX_UNSEEN_DIALOGS = 50
+/** Time for what the last click began, and for a dialog of ours that covers the page for a moment. */
+const REST_DELAY_MS = 10_000
 
 /**
  * A web page embedded in the main window. One Chromium cannot draw another's page, so the view lives in its profile's
@@ -35,7 +37,12 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
   bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 }
 
   readonly #services: ViewServices
+  #inUse = false
   #shown = false
+  /** Shown, in a window that is neither minimised nor covered. */
+  #seen = false
+  #activity: { drawn: boolean; focused: boolean } | undefined
+  #restTimer: NodeJS.Timeout | undefined
   #pixelRatio = 1
   /** What the engine was last told. */
   #layout: Layout | undefined
@@ -74,15 +81,24 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
     this.raise('placed', {})
   }
 
-  /** The view shows in a window with this pixel ratio. */
-  show(pixelRatio: number): void {
+  setInUse(inUse: boolean): void {
+    this.#inUse = inUse
+    this.#wakeOrRest()
+  }
+
+  /** The view shows in a window with this pixel ratio, which may itself be hidden. */
+  show(pixelRatio: number, seen: boolean): void {
     this.#shown = true
+    this.#seen = seen
     this.#pixelRatio = pixelRatio
+    this.#wakeOrRest()
     fireAndForget(this.#layOut())
   }
 
   hide(): void {
     this.#shown = false
+    this.#seen = false
+    this.#wakeOrRest()
     this.automated()
     fireAndForget(this.#layOut())
   }
@@ -130,6 +146,28 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
 
   #mayAskPerson(): boolean {
     return this.#dialogsLeft-- > 0
+  }
+
+  /**
+   * A headless engine draws a moving page 60 times a second, whether or not somebody sees it. In a minimised window and
+   * without the emulated focus it draws nothing. With the focus it still draws once a second, but open menus stay open;
+   * so the focus stays while only our own window is hidden: the person may just be looking up a code for the page.
+   */
+  #wakeOrRest(): void {
+    const drawn = this.#inUse || this.#seen
+    const focused = drawn || this.#shown
+    if (isDeepStrictEqual({ drawn, focused }, this.#activity)) return
+    this.#activity = { drawn, focused }
+    const { session } = this.page
+    const apply = async () => {
+      fireAndForget(session.send('Emulation.setFocusEmulationEnabled', { enabled: focused }))
+      const { windowId } = await session.send('Browser.getWindowForTarget')
+      const windowState = drawn ? 'normal' : 'minimized'
+      await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    }
+    clearTimeout(this.#restTimer)
+    if (drawn) fireAndForget(apply())
+    else this.#restTimer = setTimeout(() => fireAndForget(apply()), REST_DELAY_MS).unref()
   }
 
   async #layOut(): Promise<void> {

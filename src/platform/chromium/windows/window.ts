@@ -172,7 +172,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
       this.#focused = event.on
       if (event.on) this.#options.focused()
     } else if (event.kind === 'press') this.#options.pressed()
-    else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
+    else if (event.kind === 'visibility') {
+      this.page.hidden = event.hidden
+      for (const mirror of this.#mirrors.values()) mirror.hostVisibilityChanged()
+    } else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
     else if (event.kind === 'key') {
       if (event.command === 'close') this.close()
       else this.#options.quit()

@@ -4,7 +4,12 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { createHashRouter } from 'react-router'
 import { RouterProvider } from 'react-router/dom'
-import { AppearanceProvider, restCaretWhenIdle, stampPlatform } from './foundation/appearance/index.ts'
+import {
+  AppearanceProvider,
+  copyInLightTheme,
+  restCaretWhenIdle,
+  stampPlatform,
+} from './foundation/appearance/index.ts'
 import { guardAgainstDoubleClicks } from './foundation/kit/buttons/double-clicks.ts'
 import { Toaster } from './foundation/kit/feedback/toaster.tsx'
 import { TooltipProvider } from './foundation/kit/popups/tooltip.tsx'
@@ -18,6 +23,7 @@ if (!root) throw new Error('Renderer entry could not find #root.')
 
 stampPlatform()
 restCaretWhenIdle()
+copyInLightTheme()
 guardAgainstDoubleClicks()
 
 const router = createHashRouter(routes)

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { NewConversation } from '../../src/main/ipc/services.ts'
 import type { SavedTaskSummary } from '../../src/shared/tasks/tasks.ts'
-import { goTo, routeOf, setWindowSize, untilStill } from '../harness/page/interface.ts'
+import { goTo, routeOf, setTheme, setWindowSize, untilStill } from '../harness/page/interface.ts'
 import { flawsOf } from '../harness/page/screen-checks.ts'
 import { openNewTask, write } from '../harness/page/task-screen.ts'
 import { fails } from '../harness/provider/account-service.ts'
@@ -194,6 +194,26 @@ test('code, tables, footnotes and sources of an answer work, and a selection ask
   await page.getByRole('textbox', { name: 'Message Orvo' }).and(page.locator(':focus')).waitFor()
   await answer().getByText('Shorter.').waitFor()
   expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Define it\\n\\n> Crumb')
+})
+
+test('text copied from a dark window is the same as from a light one, and has no frames', async () => {
+  await start([[say('# Rye\n\n- Flour\n\n> Water')]])
+  await answer().getByText('Water').waitFor()
+  await page.evaluate(
+    `addEventListener('paste', ({ clipboardData }) => { pasted = clipboardData.getData('text/html') })`,
+  )
+  const copied: unknown[] = []
+  for (const scheme of ['dark', 'light'] as const) {
+    await setTheme(page, scheme)
+    await answer().evaluate(text => text.ownerDocument.getSelection()?.selectAllChildren(text))
+    await page.keyboard.press('ControlOrMeta+c')
+    await page.getByRole('textbox', { name: 'Message Orvo' }).press('ControlOrMeta+v')
+    copied.push(await page.evaluate('pasted'))
+    await page.locator(scheme === 'dark' ? 'html.dark' : 'html:not(.dark)').waitFor({ state: 'attached' })
+  }
+  expect(copied[0]).toContain('Flour')
+  expect(copied[0]).toBe(copied[1])
+  expect(copied[0]).not.toMatch(/border: 0px solid/)
 })
 
 test('a question that is put off comes back held, and the card that follows another cannot be allowed at once', async () => {

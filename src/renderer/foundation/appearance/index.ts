@@ -1,5 +1,6 @@
 export { ACCENT_PRESETS, accentToHex, RADIANCE_STEP } from './accent.ts'
 export { AppearanceProvider } from './appearance-provider.tsx'
+export { copyInLightTheme } from './copied-colors.ts'
 export { restCaretWhenIdle } from './resting-caret.ts'
 export { stampPlatform } from './stamp-platform.ts'
 export { TEXTURE_STEP_MAX } from './texture.ts'

@@ -26,7 +26,7 @@ export function CollapsedIconRail({ onSearch, onNewTask }: { onSearch: () => voi
       <RailButton label="New task" keys={chordHint('cmd+n')} onClick={onNewTask}>
         <NewTaskDot />
       </RailButton>
-      <hr className="my-1 w-5" />
+      <hr className="my-1 w-5 border-t" />
       {destinations.map(({ label, Icon, active, go }) => (
         <RailButton key={label} label={label} active={active} onClick={go}>
           <Icon />

@@ -14,9 +14,12 @@ interface ActivityCardsProps {
   onOpenArtifact?: (artifactId: string) => void
 }
 
-/** A card for every file that the turn made. */
+/** A card for every file that the turn made, but not for drafts that it replaced. */
 export function ActivityCards({ items, conversationId, onOpenArtifact }: ActivityCardsProps) {
-  const made = items.filter(item => item.type === 'artifactCreated')
+  const all = items.filter(item => item.type === 'artifactCreated')
+  const made = all.filter(({ artifact: { name } }, index) =>
+    all.slice(index + 1).every(later => later.status !== 'completed' || later.artifact.name !== name),
+  )
   if (made.length === 0) return null
   return (
     <TurnFrame className="flex flex-col gap-2">

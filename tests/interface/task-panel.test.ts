@@ -164,6 +164,24 @@ test('each file is previewed by its kind, and a hostile one runs and requests no
   await page.getByRole('region', { name: 'Notes on the flour mills.text preview' }).waitFor()
 })
 
+test('a file that is made anew replaces its draft in the chat, and the version that is shown', async () => {
+  const steps = ['Draft', 'First version'].map(content => [makeFile('Offer', 'text', content)])
+  orvo.service.model(...steps, [say('Done.')])
+  await write(page, 'Write an offer')
+  await done()
+  // Fails where there are two.
+  await transcript(page).getByRole('button', { name: 'Open Offer.text' }).click()
+  await panel().getByText('First version').waitFor()
+
+  orvo.service.model(
+    [makeFile('Offer', 'text', 'Second version'), makeFile('Notes', 'text', 'Rye')],
+    [say('Better.')],
+  )
+  await write(page, 'Make it better')
+  await transcript(page).getByText('Better.', { exact: true }).waitFor()
+  await panel().getByText('Second version').waitFor()
+})
+
 test.runIf(process.platform === 'linux')('a deck turns slide by slide, also where several fit', async () => {
   const slides = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'].map(title => ({ layout: 'title', title }))
   orvo.service.model(

@@ -34,7 +34,17 @@ export function shownTab(held: PanelTab, output: TaskOutput): PanelTab {
   return shown?.tab ?? 'browser'
 }
 
-export function previewedFile({ files }: TaskOutput, selectedArtifactId: string | undefined) {
+export interface ChosenFile {
+  artifactId: string
+  chosenAt: number
+}
+
+/** The chosen file, or the newest that was made under its name since then. Without a choice it is the newest of all. */
+export function previewedFile({ files }: TaskOutput, choice: ChosenFile | undefined) {
   const completed = files.filter(({ status }) => status === 'completed')
-  return completed.find(({ artifact }) => artifact.id === selectedArtifactId) ?? completed.at(-1)
+  const chosen = completed.find(({ artifact }) => artifact.id === choice?.artifactId)
+  if (!choice || !chosen) return completed.at(-1)
+  const isNewVersion = ({ artifact, createdAt }: ItemOf<'artifactCreated'>) =>
+    artifact.name === chosen.artifact.name && createdAt > choice.chosenAt
+  return completed.findLast(isNewVersion) ?? chosen
 }

@@ -7,7 +7,7 @@ import { BrowserPane } from '../browser/browser-pane.tsx'
 import { ArtifactPanel } from '../preview/artifact-panel.tsx'
 import { Count } from './count.tsx'
 import { ResultsPanel } from './results-panel.tsx'
-import { outputOf, type PanelTab, previewedFile, shownTab, tabsOf } from './task-output.ts'
+import { type ChosenFile, outputOf, type PanelTab, previewedFile, shownTab, tabsOf } from './task-output.ts'
 
 const TAB_COPY = {
   artifacts: { label: COPY.conversation.panelFiles, Icon: FileText },
@@ -21,7 +21,7 @@ interface WorkspacePanelProps {
   conversationId: string
   cwd: string | undefined
   activeTab: PanelTab
-  selectedArtifactId: string | undefined
+  chosenFile: ChosenFile | undefined
   onActiveTabChange: (tab: PanelTab) => void
   onSelectedArtifactChange: (artifactId: string) => void
 }
@@ -68,7 +68,7 @@ export function WorkspacePanel(props: WorkspacePanelProps) {
         {shown === 'artifacts' && (
           <ArtifactPanel
             artifacts={output.files}
-            selected={previewedFile(output, props.selectedArtifactId)}
+            selected={previewedFile(output, props.chosenFile)}
             conversationId={props.conversationId}
             cwd={props.cwd}
             onSelect={props.onSelectedArtifactChange}

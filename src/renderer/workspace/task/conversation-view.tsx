@@ -5,7 +5,7 @@ import { makeConversationSource } from '../../conversation/stream/conversation-s
 import { useThreadStream } from '../../conversation/stream/use-thread-stream.ts'
 import { ChatColumn } from '../chat/chat-column.tsx'
 import type { ShownTask } from '../chat/task-state.ts'
-import { isOutput, type PanelTab } from '../panel/task-output.ts'
+import { type ChosenFile, isOutput, type PanelTab } from '../panel/task-output.ts'
 import { useStableActions } from '../use-stable-actions.ts'
 import { BrowserSplit } from './browser-split.tsx'
 import type { PaneMode } from './use-panel-layout.ts'
@@ -32,9 +32,8 @@ export function ConversationView(props: ConversationViewProps) {
   const source = useMemo(() => makeConversationSource(conversationId, setReconnecting), [conversationId])
   const stream = useThreadStream(source, conversationId)
   // The Library names the file that was chosen there.
-  const [selectedArtifactId, setSelectedArtifactId] = useState<string | undefined>(
-    useLocation().state?.artifactId,
-  )
+  const [chosenFile, setChosenFile] = useState<ChosenFile | undefined>(useLocation().state?.chosenFile)
+  const chooseFile = (artifactId: string) => setChosenFile({ artifactId, chosenAt: Date.now() })
 
   const { items } = stream.snapshot
   const hasOutput = items.some(isOutput)
@@ -45,7 +44,7 @@ export function ConversationView(props: ConversationViewProps) {
   const { openResults, openArtifact } = useStableActions({
     openResults: () => props.onPanelOpen('artifacts'),
     openArtifact(artifactId: string) {
-      setSelectedArtifactId(artifactId)
+      chooseFile(artifactId)
       props.onPanelOpen('artifacts')
     },
   })
@@ -59,9 +58,9 @@ export function ConversationView(props: ConversationViewProps) {
         conversationId={conversationId}
         cwd={conversation.workspacePath ?? undefined}
         activeTab={panelTab}
-        selectedArtifactId={selectedArtifactId}
+        chosenFile={chosenFile}
         onActiveTabChange={props.onPanelTabChange}
-        onSelectedArtifactChange={setSelectedArtifactId}
+        onSelectedArtifactChange={chooseFile}
       />
     </Suspense>
   )

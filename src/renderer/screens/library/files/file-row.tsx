@@ -27,7 +27,11 @@ export const FileRow = memo(function FileRow({ entry, now, ref }: FileRowProps) 
       <button
         type="button"
         className="flex min-w-0 flex-1 items-center gap-3 rounded-lg py-3 pr-2 pl-4 text-left -outline-offset-3"
-        onClick={() => navigate(taskPath(conversationId), { state: { artifactId: id } })}
+        onClick={() =>
+          navigate(taskPath(conversationId), {
+            state: { chosenFile: { artifactId: id, chosenAt: Date.now() } },
+          })
+        }
       >
         <span className="flex w-16 shrink-0">
           <ArtifactBadge format={format} />

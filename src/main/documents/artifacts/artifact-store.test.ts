@@ -178,6 +178,17 @@ test.each([
   expect(basename(await store.materializeArtifact(ref.id, 'task'))).toEqual(name)
 })
 
+const CHARSET = '<meta charset="utf-8">'
+test.each([
+  ['<h1>Umsätze</h1>', `${CHARSET}<h1>Umsätze</h1>`],
+  ['<!-- Q3 -->\n<!DOCTYPE html>\n<p>', `<!-- Q3 -->\n<!DOCTYPE html>${CHARSET}\n<p>`],
+  ['<p><meta content="text/html; charset=utf-8">', '<p><meta content="text/html; charset=utf-8">'],
+])('the page %j names its charset', async (page, stored) => {
+  const { store, text } = setUp()
+  const { bytes } = await store.verifiedBlob((await text(page, 'Report', 'html')).id, 'task')
+  expect(bytes.toString()).toBe(stored)
+})
+
 describe('an Office file', () => {
   test('is shown as its rendering when it has one, else as its text', async () => {
     const { store, office } = setUp()

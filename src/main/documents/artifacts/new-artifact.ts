@@ -64,8 +64,17 @@ export const newGeneratedText = (text: GeneratedText): NewArtifact =>
     ...text,
     name: generatedFileName(text.name, text.format),
     mime: TEXT_MIME_TYPES[text.format] ?? 'text/plain',
-    content: Buffer.from(text.content),
+    content: Buffer.from(text.format === 'html' ? withCharset(text.content) : text.content),
   })
+
+/**
+ * Safari and mail programs read a page that names no charset as Latin-1. The tag stands behind the doctype, since in front
+ * of it the page would be laid out in quirks mode.
+ */
+const withCharset = (html: string): string =>
+  /<meta\b[^<>]*charset/i.test(html)
+    ? html
+    : html.replace(/^(?:\s+|<!--.*?-->)*(?:<!doctype[^>]*>)?/is, '$&<meta charset="utf-8">')
 
 export function newGeneratedBinary(file: GeneratedBinary): NewArtifact {
   if (file.content.length > MAX_FILE_BYTES) throw new Error('Generated artifacts are limited to 10 MiB.')

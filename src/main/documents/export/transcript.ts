@@ -1,7 +1,7 @@
 import { BRAND } from '../../../shared/brand.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { turnAnswers } from '../../../shared/daemon/turn-answers.ts'
-import { messageText } from '../../../shared/tasks/message-parts.ts'
+import { isFromTask, messageText } from '../../../shared/tasks/message-parts.ts'
 import type { MessageRecord } from '../../db/index.ts'
 
 /** What was said in a task, for a person to read; the agent's working steps are left out. */
@@ -18,26 +18,39 @@ export function* markdownPieces(
   items: Iterable<ThreadItem>,
 ): Generator<string> {
   yield tidy(`# ${title}\n\n${new Date(createdAt).toLocaleString()}`)
+  let previous: ThreadItem['type'] | undefined
   for (const item of items) {
-    for (const paragraph of paragraphsOf(item)) yield `\n\n${tidy(paragraph)}`
+    const [speaker, ...paragraphs] = saidIn(item)
+    if (paragraphs.length === 0) continue
+    // An answer shares its heading with the files that were made for it.
+    if (previous !== 'artifactCreated' || item.type === 'userMessage') yield `\n\n## ${speaker}`
+    for (const paragraph of paragraphs) yield `\n\n${tidy(paragraph)}`
+    previous = item.type
   }
   yield '\n'
 }
 
 const tidy = (text: string): string => text.replace(/\n{3,}/g, '\n\n')
 
-function paragraphsOf(item: ThreadItem): string[] {
-  if (item.type === 'userMessage') return said('You', messageText(item.parts))
+/** Who speaks, and the paragraphs of what they say. */
+function saidIn(item: ThreadItem): string[] {
+  if (item.type === 'userMessage') {
+    // The other origins are notes that have the agent go on.
+    const parts = item.parts.filter(part => part.type !== 'text' || !part.origin || part.origin === 'task')
+    const files = parts.flatMap(part =>
+      part.type === 'artifact' ? `- File attached: ${part.artifact.name}` : [],
+    )
+    const text = messageText(parts).trim()
+    return [isFromTask(parts) ? 'Another task' : 'You', ...(text ? [text] : []), ...files]
+  }
   if (item.type === 'agentMessage' && item.text.trim()) {
     const links = (item.citations ?? []).map(({ title, url }) => `- [${title || url}](${url})`)
-    return [...said(BRAND.name, item.text), ...(links.length > 0 ? [['Sources:', ...links].join('\n')] : [])]
+    return [BRAND.name, item.text.trim(), ...(links.length > 0 ? [['Sources:', ...links].join('\n')] : [])]
   }
   if (item.type === 'artifactCreated' && item.status === 'completed')
-    return [`- File created: ${item.artifact.name}`]
+    return [BRAND.name, `- File created: ${item.artifact.name}`]
   return []
 }
-
-const said = (speaker: string, text: string): string[] => (text.trim() ? [`## ${speaker}`, text.trim()] : [])
 
 /** A timeline made of the stored messages alone, for when the daemon's own is not to be had. */
 export function messagesToItems(messages: readonly MessageRecord[], personId: string): ThreadItem[] {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { SavedTaskSummary } from '../../src/shared/tasks/tasks.ts'
@@ -49,9 +49,10 @@ test('every file is reached by scrolling, and opens, is saved or leads to its ta
   }
   await choose('Open')
   await expect.poll(() => opened().map(path => readFileSync(path, 'utf8'))).toEqual(['# Note 7'])
+  for (const path of opened()) writeFileSync(path, '# Note 7, corrected')
   await choose('Save a copy…')
   await answerFileDialog(orvo, join(home, 'copy.md'))
-  await expect.poll(() => readFileSync(join(home, 'copy.md'), 'utf8')).toBe('# Note 7')
+  await expect.poll(() => readFileSync(join(home, 'copy.md'), 'utf8')).toBe('# Note 7, corrected')
   rmSync(join(orvo.root, 'artifacts/blobs'), { recursive: true })
   await choose('Save a copy…')
   await page.getByText("Couldn't save the file.").waitFor()

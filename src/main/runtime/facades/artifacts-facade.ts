@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
 import { TRPCError } from '@trpc/server'
 import { replaceFile } from '../../../node/replace-file.ts'
 import type { Dialogs, Outside } from '../../../platform/contract.ts'
@@ -53,13 +55,14 @@ export function artifactsFacade(options: ArtifactsFacadeOptions): ArtifactsServi
       }
     },
     async export({ artifactId, conversationId }) {
-      const { record, bytes } = await artifacts.verifiedBlob(artifactId, conversationId)
+      const copy = await artifacts.materializeArtifact(artifactId, conversationId)
       const path = await platform.dialogs.saveFile({
         title: 'Export artifact',
         button: 'Export',
-        name: record.ref.name,
+        name: basename(copy),
       })
-      if (path) await replaceFile(path, bytes)
+      // Read only now: the person may have changed the copy while the dialog was open.
+      if (path) await replaceFile(path, await readFile(copy))
       return { exported: path !== null }
     },
   }

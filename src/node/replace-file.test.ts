@@ -1,8 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
-import { type ReplaceOptions, replaceFile, replaceFileSync } from './replace-file.ts'
+import { type ReplaceOptions, replaceFile, replaceFileSync, replaceSharedFile } from './replace-file.ts'
 
 let folder: string
 beforeEach(() => {
@@ -41,4 +41,18 @@ describe.each(ways)('%s', (_name, replace) => {
     await expect(replace(path, 'new', { beforeRename: refuse })).rejects.toThrow('moved away')
     expect([readFileSync(path, 'utf8'), readdirSync(folder)]).toEqual(['old', ['settings.json']])
   })
+})
+
+test('a shared file keeps its permissions, and a new one is as readable as any other', async () => {
+  const [prices, offer, usual] = ['prices', 'offer', 'usual'].map(name => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ]
+  writeFileSync(prices, 'old')
+  chmodSync(prices, 0o664)
+  writeFileSync(usual, '')
+  for (const path of [prices, offer]) await replaceSharedFile(path, 'new')
+  const modes = [prices, offer].map(path => statSync(path).mode)
+  expect(modes.map(mode => mode & 0o777)).toEqual([0o664, statSync(usual).mode & 0o777])
 })

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { type FileHandle, open, rename, rm } from 'node:fs/promises'
+import { type FileHandle, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
 export interface ReplaceOptions {
@@ -21,6 +21,15 @@ export function replaceFile(
   options: ReplaceOptions = {},
 ): Promise<void> {
   return writeReplacement(path, file => file.writeFile(content), options)
+}
+
+/** Read once, as the process starts: to read the mask, Node lifts it for a moment, also for files of other threads. */
+const NEW_FILE_MODE = 0o666 & ~process.umask()
+
+/** `replaceFile` for what others may read too: a file keeps its permissions, and a new one gets the usual ones. */
+export async function replaceSharedFile(path: string, content: string | Uint8Array): Promise<void> {
+  const replaced = await stat(path).catch(() => undefined)
+  await replaceFile(path, content, { mode: replaced ? replaced.mode & 0o777 : NEW_FILE_MODE })
 }
 
 /** `replaceFile` for content that is too large to hold: `write` fills the new file, and its result is returned. */

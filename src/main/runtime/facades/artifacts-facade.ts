@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { TRPCError } from '@trpc/server'
-import { replaceFile } from '../../../node/replace-file.ts'
+import { replaceSharedFile } from '../../../node/replace-file.ts'
 import type { Dialogs, Outside } from '../../../platform/contract.ts'
 import { MAX_LIBRARY_FILES } from '../../../shared/files.ts'
 import { type DbHandle, getConversation } from '../../db/index.ts'
@@ -62,7 +62,7 @@ export function artifactsFacade(options: ArtifactsFacadeOptions): ArtifactsServi
         name: basename(copy),
       })
       // Read only now: the person may have changed the copy while the dialog was open.
-      if (path) await replaceFile(path, await readFile(copy))
+      if (path) await replaceSharedFile(path, await readFile(copy))
       return { exported: path !== null }
     },
   }

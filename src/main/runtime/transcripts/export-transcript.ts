@@ -1,4 +1,4 @@
-import { replaceFile } from '../../../node/replace-file.ts'
+import { replaceSharedFile } from '../../../node/replace-file.ts'
 import type { Dialogs } from '../../../platform/contract.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
@@ -31,7 +31,7 @@ export async function exportTranscript(
     button: 'Export',
     name: `${slugFileName(title)}.md`,
   })
-  if (path) await replaceFile(path, conversationMarkdown(title, task.createdAt, items))
+  if (path) await replaceSharedFile(path, conversationMarkdown(title, task.createdAt, items))
   return path !== null
 }
 

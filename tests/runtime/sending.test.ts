@@ -40,8 +40,12 @@ test("only the person's own words close a card, and the agent reads them before 
   const touch = (name: string) => call('shell_command', { cmd: `touch ${name}` })
   const cards = async () =>
     (await services.approvals.pending()).map(({ action }) => action.kind === 'command' && action.command.text)
-  service.model([touch('a'), touch('b')], [touch('c')])
+  const held = pause()
+  service.model([held.here, touch('early')], [touch('a'), touch('b')], [touch('c')])
   await task.send('Work.')
+  await held.reached
+  await task.send('Call it a.')
+  held.release()
   await expect.poll(cards).toEqual(['touch a'])
   await task.send('Call it c.')
   await expect.poll(cards).toEqual(['touch c'])

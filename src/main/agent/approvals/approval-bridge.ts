@@ -58,6 +58,8 @@ export class ApprovalBridge {
   /** By thread id. A thread without an entry counts as attended. */
   readonly #attended = new Map<string, boolean>()
   readonly #pending = new Map<string, PendingApprovalEntry>()
+  /** Why no card may open until the agent has read what the person wrote, by thread id. */
+  readonly #unread = new Map<string, string>()
   /** When the live cards that count towards the hourly limit were shown, the oldest first. */
   readonly #promptTimes: number[] = []
   #sessionCount = 0
@@ -183,6 +185,16 @@ export class ApprovalBridge {
     for (const id of this.#pendingIds(threadId)) this.#take(id)?.answer({ decision: 'deny', reason })
   }
 
+  /** For words of the person: they may make outdated what a card shows, or one that opens before the agent reads them. */
+  denyUntilRead(threadId: string, reason: string): void {
+    this.#unread.set(threadId, reason)
+    this.denyThreadPending(threadId, reason)
+  }
+
+  noteRead(threadId: string): void {
+    this.#unread.delete(threadId)
+  }
+
   holdThreadPending(threadId: string, reason: HoldReason): void {
     for (const id of this.#pendingIds(threadId)) this.#hold(id, reason)
   }
@@ -241,6 +253,8 @@ export class ApprovalBridge {
       const reason = `${offer.label} — you allowed this earlier in this task.`
       return this.#record(question, { decision: 'allow_once', source: 'person', reason })
     }
+    const unread = this.#unread.get(threadId)
+    if (unread) return this.#record(question, { decision: 'deny', reason: unread })
     if (card.counters.lastHour >= APPROVALS_PER_HOUR_HARD_STOP) {
       return this.#record(question, {
         decision: 'deny',

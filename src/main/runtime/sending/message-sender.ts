@@ -218,8 +218,8 @@ export class MessageSender {
     try {
       const steering = { threadId, expectedTurnId, clientMessageId, input: parts }
       if (!(await link.client.request('turn/steer', steering)).accepted) return undefined
-      // While a card is open the agent reads nothing, and the message may have made outdated what the card shows.
-      approvals.bridge.denyThreadPending(threadId, ANSWERED_IN_WORDS)
+      // While a card is open the agent reads nothing.
+      approvals.bridge.denyUntilRead(threadId, ANSWERED_IN_WORDS)
       deleteQueuedTurn(db, id)
       return expectedTurnId
     } catch (error) {

@@ -81,7 +81,7 @@ export async function modelStep(
       const isStopped =
         running.controller.signal.aborted ||
         (error instanceof ModelStreamError && error.failure.kind === 'interrupted')
-      // Their next message may speak of what the person has read. After a failure another attempt answers anew.
+      // The person's next message may speak of what they have read. After a failure another attempt answers anew.
       const content = [{ type: 'text', text: message.text }]
       if (isStopped) appendProviderMessage(store, state, { role: 'assistant', content })
       throw error

@@ -10,7 +10,7 @@ import {
   startAccountService,
 } from '../../../../tests/harness/provider/account-service.ts'
 import { say, think } from '../../../../tests/harness/provider/model-script.ts'
-import { AnthropicClient, type AnthropicClientOptions } from './anthropic-client.ts'
+import { AnthropicClient, type AnthropicClientOptions, type StreamOptions } from './anthropic-client.ts'
 import { normalizeRequestBody } from './normalize-request-body.ts'
 
 const ANSWER = [think('Well.'), say('Hello there.')]
@@ -35,10 +35,16 @@ function connect(options: Partial<AnthropicClientOptions> = {}) {
   })
   const events: string[] = []
   const stop = new AbortController()
-  const ask = (text = 'Hi.') =>
+  const ask = (text = 'Hi.', more: Partial<StreamOptions> = {}) =>
     client.streamMessage(
       normalizeRequestBody({ messages: [{ role: 'user', content: [{ type: 'text', text }] }] }),
-      { threadId: 'thread', turnId: 'turn', signal: stop.signal, onEvent: ({ type }) => events.push(type) },
+      {
+        threadId: 'thread',
+        turnId: 'turn',
+        signal: stop.signal,
+        onEvent: ({ type }) => events.push(type),
+        ...more,
+      },
     )
   return { client, credentials, ask, events, slept, stop, log, apiKey }
 }
@@ -137,6 +143,15 @@ test.each([
   service.model(...answers, ANSWER)
   expect(await ask()).toMatchObject({ kind: 'error', ...failure })
   expect(slept).toHaveLength(answers.length - 1)
+})
+
+test('a limit that never passes is reported within minutes, however patient the request', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { ask } = connect({ sleep: async ms => void vi.advanceTimersByTime(ms) })
+  service.model(...Array(9).fill(fails(429, 'Later.', { 'retry-after': '60' })))
+  expect(await ask('Hi.', { betweenTries: wait => wait })).toMatchObject({ kind: 'error', status: 429 })
+  expect(service.asked).toHaveLength(5)
 })
 
 test('half an emoji does not reach a provider that would refuse it', async () => {

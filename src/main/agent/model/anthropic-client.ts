@@ -30,6 +30,8 @@ const DEFAULT_BASE_BACKOFF_MS = 500
 const DEFAULT_MAX_BACKOFF_MS = 20_000
 /** The longest "retry-after" that is honoured; the daemon's wait for the stream would not last longer. */
 const MAX_RETRY_AFTER_MS = 180_000
+/** Longer would be most of a turn, which would then end at its time limit and hide why. */
+const PATIENCE_MS = 240_000
 
 export interface AnthropicClientOptions {
   credentials: CredentialProvider
@@ -51,7 +53,7 @@ export interface StreamOptions {
   /** Hears the provider's events as they come, and a ping now and then while there are none to come. */
   onEvent: (event: BetaRawMessageStreamEvent | { type: 'ping' }) => void
   /**
-   * For a request that nobody is there to repeat: it is tried ten times as often, for some four minutes. Each wait for
+   * For a request that nobody is there to repeat: for four minutes it is tried up to ten times as often. Each wait for
    * the next try goes through this function.
    */
   betweenTries?: (wait: Promise<void>) => Promise<unknown>
@@ -115,13 +117,13 @@ export class AnthropicClient {
   /** Streams one answer. What fails before any of it was relayed is tried again. */
   async streamMessage(body: ModelRequestBody, options: StreamOptions): Promise<StreamResult> {
     const { threadId, turnId, signal, onCredentialSource, onEvent, betweenTries } = options
-    const { log, sleep } = this.#options
-    const maxRetries = this.#options.maxRetries * (betweenTries ? 10 : 1)
+    const { log, maxRetries, sleep } = this.#options
     const credential = await this.#options.credentials.getCredential()
     if (!credential?.apiKey) return { kind: 'no_credential' }
     const sdk = await this.#sdkFor(credential)
     onCredentialSource?.(credentialSourceOf(credential))
 
+    let failingSince: number | undefined
     for (let attempt = 0; ; attempt++) {
       if (signal.aborted) return { kind: 'aborted' }
       let hasRelayed = false
@@ -156,7 +158,10 @@ export class AnthropicClient {
           if (await this.hasCredential()) return this.streamMessage(body, options)
         }
         const delay = retryAfterMs ?? this.#backoffMs(attempt)
-        if (!retryable || hasRelayed || attempt >= maxRetries || delay > MAX_RETRY_AFTER_MS) {
+        failingSince ??= performance.now()
+        const isPatient = betweenTries && performance.now() - failingSince < PATIENCE_MS
+        const retries = isPatient ? maxRetries * 10 : maxRetries
+        if (!retryable || hasRelayed || attempt >= retries || delay > MAX_RETRY_AFTER_MS) {
           return { kind: 'error', ...failure }
         }
         // Many short waits are too long for the daemon, too.

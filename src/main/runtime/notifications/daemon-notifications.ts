@@ -73,8 +73,8 @@ export function bindNotifications(options: NotificationOptions): void {
 
   client.on('item/started', ({ threadId, item }) => {
     if (item.type === 'userMessage') store(threadId, item)
-    // Before each answer the agent reads what the person has written meanwhile.
-    if (item.type === 'agentMessage') approvals.bridge.noteRead(threadId)
+    // Before it thinks, the agent reads what the person has written meanwhile.
+    if (item.type === 'reasoning') approvals.bridge.noteRead(threadId)
     streams.emit(threadId, { kind: 'itemStarted', item })
   })
   client.on('item/completed', ({ threadId, item }) => {

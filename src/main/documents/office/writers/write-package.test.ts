@@ -81,6 +81,7 @@ describe('a document', () => {
     [['売上は前年を大きく上回りました'.repeat(9), '38.250,00', 'ada.lovelace@example.com'], undefined],
     [['4006381333931', ...Array(3).fill('a'.repeat(60))], undefined],
     [Array(8).fill('1'), '19', 'Umsätze'],
+    [Array(8).fill('1'), '14', 'Fälligkeit'],
     [Array(8).fill('Umsätze'), undefined],
   ])('writes a table as small as keeps its words whole, if any size does (%#)', async (row, size, head) => {
     const xml = await bodyOf({ type: 'table', headers: row.map(() => head ?? 'H'), rows: [row] })

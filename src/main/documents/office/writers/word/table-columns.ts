@@ -15,9 +15,9 @@ const CELL_MARGINS_DXA = 240
 /** Heads are bold. */
 const HEAD_SCALE = 1.08
 
-/** In half-points: the usual size, and those down to 7.5 points that a table may take so that no word breaks. */
+/** In half-points: the usual size, and those down to 7 points that a table may take so that no word breaks. */
 const USUAL_SIZE = 21
-const FONT_SIZES = [USUAL_SIZE, 20, 19, 18, 17, 16, 15]
+const FONT_SIZES = [USUAL_SIZE, 20, 19, 18, 17, 16, 15, 14]
 
 /** In letters. A longer word, most often a web address, may break: it would shrink the whole table. */
 const MAX_UNBROKEN = 34

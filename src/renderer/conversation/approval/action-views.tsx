@@ -76,10 +76,7 @@ function InputFields({ fields }: { fields: InputField[] }) {
   )
 }
 
-/**
- * Its height cuts a line in half: where scroll bars are hidden, only that shows that the text goes on. In a low window it
- * gives way before the details do.
- */
+/** Its height cuts a line in half to show that the text goes on. In a low window it gives way before the details do. */
 function WholeText({ text }: { text: string }) {
   return (
     <div className={cn(CODE, 'flex min-h-9 shrink-99 p-0')}>

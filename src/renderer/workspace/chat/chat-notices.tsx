@@ -22,7 +22,7 @@ interface ChatNoticesProps extends Pick<Chat, 'actions' | 'error' | 'needsAccoun
 export const ChatNotices = memo(function ChatNotices(props: ChatNoticesProps) {
   const { threadId, cwd, reconnecting, actions, error, needsAccount, editing } = props
   return (
-    <div className="-mb-3 flex max-h-(--notices-height) [--notices-height:max(45vh,20rem)] flex-col gap-3 overflow-y-auto pt-1 pb-6 pl-6 *:w-[calc(100cqw-3rem)] *:shrink-0 empty:hidden">
+    <div className="lasting-scroll-bars -mb-3 flex max-h-(--notices-height) [--notices-height:max(45vh,20rem)] flex-col gap-3 overflow-y-auto pt-1 pb-6 pl-6 *:w-[calc(100cqw-3rem)] *:shrink-0 empty:hidden">
       <ModelAccessPrompt refused={needsAccount} />
       <TaskApproval threadId={threadId} cwd={cwd} />
       {reconnecting && (

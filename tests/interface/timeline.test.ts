@@ -263,7 +263,7 @@ test('a card names the file that runs by itself among those it changes, and show
 
   const cmd = `touch a${'\n'.repeat(40)}touch '${'\u00a0\u2800'.repeat(2000)}b'`
   const bare = await start([[call('shell_command', { cmd })]])
-  const end = page.getByLabel('Action approval').getByText("touch a\n\ntouch '⟨U+2800⟩b'")
+  const end = page.getByLabel('Action approval').getByText("touch a\ntouch '⟨U+2800⟩b'")
   await expect.poll(() => end.evaluate(box => box.scrollHeight <= box.clientHeight)).toBe(true)
   await button("Don't run").click()
   await orvo.settled(bare)

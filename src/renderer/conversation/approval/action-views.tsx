@@ -7,7 +7,7 @@ import { ScrollBox } from '../../foundation/kit/sections/scroll-box.tsx'
 import { TruncateStart } from '../../foundation/kit/truncate-start.tsx'
 import { PatchTable } from '../patch/patch-table.tsx'
 import { type InputField, inputFieldsOf } from './input-fields.ts'
-import { withoutGaps, withoutWideBlanks } from './without-gaps.ts'
+import { withoutWideBlanks } from './without-gaps.ts'
 
 const CODE = 'select-text rounded-md bg-muted px-3 py-2 font-mono text-xs leading-5'
 
@@ -15,7 +15,10 @@ const lineCounts = ({ added, removed }: DiffStat) => ` · +${added} −${removed
 
 /** A whole command, or edits in one line. What a connector or the browser does is told by the card's title. */
 export function ApprovalActionPreview({ action }: { action: ParsedAction }) {
-  if (action.kind === 'command') return <WholeText text={withoutGaps(action.command.text)} />
+  if (action.kind === 'command') {
+    // An empty line at the edge of its box would pass for the end.
+    return <WholeText text={withoutWideBlanks(action.command.text).replace(/\n\s*\n/g, '\n')} />
+  }
   if (action.kind !== 'fileChange') return null
   const paths = action.paths.map(({ text }) => text)
   return (

@@ -180,7 +180,7 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
 
 test('a field takes what it understands, and otherwise keeps what it had and says so', async () => {
   const { agent, open, refs, authorize, views } = await startBrowser({
-    '/': `<select title=Size><option value=37>36<option value=38>37<option value=39 disabled>38<option value=xl>44</select>
+    '/': `<select title=Size><option value=37>36<option value=38>37<option value=39 disabled>38<option value=xl>44<option value=45>46 EU<option value=46>47 EU</select>
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
@@ -202,6 +202,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Size', 'xl', 'filled'],
     ['Size', '37', 'filled'],
     ['Size', '38', 'no-such-option.'],
+    ['Size', '46', 'no-such-option.'],
     ['Size', 'Huge', 'no-such-option.'],
     ['Day', '2026-03-07', 'filled'],
     ['Day', '7 March', 'value-not-accepted.'],

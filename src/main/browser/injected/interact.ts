@@ -172,14 +172,15 @@ function gaveWayToEditor(field: Element, place: Element | null, text: string): b
 }
 
 /**
- * Takes an option by its text, which is all that the agent and the person know of it, and else by its value: "38" may be
- * the value of size 40. So no value counts either where the text is there but cannot be chosen, such as a size sold out.
+ * Takes an option by its text, which is all that the agent and the person know of it, and else by its value. But "38" may
+ * be the value of size 40: so if any text contains "38", as "38 EU" or that of a size sold out does, no other counts.
  */
 function choose(list: HTMLSelectElement, text: string): InteractionRefusal | undefined {
-  const options = [...list.options]
-  const named = options.filter(({ label }) => label.trim() === text.trim())
-  const meant = named.length > 0 ? named : options.filter(({ value }) => value === text)
-  const wanted = meant.find(option => !option.matches(':disabled'))
+  const all = [...list.options]
+  const alike = all.filter(({ label }) => label.includes(text.trim()))
+  const options = (alike.length > 0 ? alike : all).filter(option => !option.matches(':disabled'))
+  const wanted =
+    options.find(({ label }) => label.trim() === text.trim()) ?? options.find(({ value }) => value === text)
   if (!wanted) return 'no-such-option'
   list.selectedIndex = wanted.index
   return undefined

@@ -118,7 +118,7 @@ function encodeMessage({ to, cc, bcc, subject, body }: z.output<typeof OUTGOING_
 /** Gmail breaks the lines of a text that comes unencoded. */
 const quotedPrintable = (text: string): string =>
   encodeURIComponent(text.toWellFormed())
-    .replace(/(?:%0D)?%0A/g, '\r\n')
+    .replace(/%0D%0A|%0[AD]/g, '\r\n')
     .replaceAll('%', '=')
     // A line may have 76 characters, with the mark that it goes on, and no cut may be within an encoded byte.
     .replace(/.{73,75}(?<!=.?)(?=.)/g, '$&=\r\n')

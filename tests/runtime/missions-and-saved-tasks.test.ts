@@ -1,11 +1,10 @@
 import { existsSync, mkdirSync, rmdirSync, rmSync, symlinkSync, unlinkSync } from 'node:fs'
-import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { addMissionSpend, missionRunForConversation } from '../../src/main/db/index.ts'
 import { steadyNow } from '../../src/node/steady-time.ts'
 import type { MissionCheckpoint } from '../../src/shared/tasks/missions.ts'
-import { breaksOff, fails, streams } from '../harness/provider/account-service.ts'
+import { breaksOff, fails } from '../harness/provider/account-service.ts'
 import { call, pause, say } from '../harness/provider/model-script.ts'
 import { startRuntime } from '../harness/runtime.ts'
 
@@ -234,7 +233,7 @@ test.each(['before', 'after'])(
   },
 )
 
-test('what the person allows a specialist in the morning is done, though its Mission ends for its age', async () => {
+test('what the person allows a specialist in the morning is done before its Mission has its last turn', async () => {
   const orvo = await startRuntime()
   const { approvals } = orvo.services
   const task = await orvo.createTask({ mission })
@@ -250,19 +249,9 @@ test('what the person allows a specialist in the morning is done, though its Mis
   await expect.poll(task.summary).toMatchObject({ status: 'idle', mission: { state: 'needs_you' } })
 
   orvo.db.exec('UPDATE mission_runs SET wall_deadline_at = 1')
-  const helping = pause()
-  const leading = segment('continue')
-  const next = (response: ServerResponse) => {
-    const isLeader = JSON.stringify(orvo.service.asked.at(-1)?.messages[0]).includes('Do it all')
-    return streams((isLeader && leading.shift()) || [helping.here, command()])(response)
-  }
-  orvo.service.model(next, next, next)
+  orvo.service.model([command()], [say('Made.')], ...segment('continue'))
   for (const card of await approvals.pending()) await approvals.respond({ ...card, decision: 'allow_once' })
-  await helping.reached
   await expect.poll(task.summary).toMatchObject({ mission: { state: 'partial_time', segments: 2 } })
-  orvo.service.model([say('Made.')])
-  helping.release()
-  await specialist.idle()
   expect(specialist.stored().at(-1)).toBe('Made.')
   expect(existsSync(join(orvo.workspace, 'made.txt'))).toBe(true)
 })

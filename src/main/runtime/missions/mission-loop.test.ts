@@ -9,9 +9,11 @@ import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
 import {
   appendMessage,
   createMissionRun,
+  deleteQueuedTurn,
   enqueueQueuedTurn,
   getMissionRun,
   listQueuedTurns,
+  putToRest,
   tasksOfThreads,
 } from '../../db/index.ts'
 import { ExecutionStreams } from '../threads/execution-streams.ts'
@@ -62,7 +64,7 @@ function setUp() {
       dismiss: requestId => cards.delete(requestId),
     },
     resume: nothing,
-    onHeldClosed: ({ threadId }) => mission.loop.noteQuestionClosed(threadId),
+    onHeldClosed: () => mission.loop.noteQuestionClosed(),
     log: nothing,
   })
   const mission = {
@@ -265,15 +267,39 @@ test('a specialist that asks for the same again does not take its Mission up', (
   expect([mission.run()?.state, mission.queued()]).toEqual(['needs_you', []])
 })
 
-test('an answer takes up a Mission that is past its deadline, for one segment', () => {
+test('an answer takes up a Mission that is past its deadline for one segment, once all of it is done', () => {
   const mission = setUp()
   mission.segment({}, COMPLETED, () => mission.ask(CHILD))
   mission.time = DEADLINE
-  mission.bridge.cancelThreadHolds(CHILD, 'It was deleted.')
-  expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
+  const answer = { conversationId: 'child', threadId: CHILD, clientMessageId: 'answer', parts: [] }
+  const { item } = enqueueQueuedTurn(mission.db, answer)
+  mission.bridge.cancelThreadHolds(CHILD, 'It was answered.')
+  const state = () => [mission.run()?.state, mission.queued().length]
+  expect(state()).toEqual(['needs_you', 0])
+  deleteQueuedTurn(mission.db, item.id)
+  mission.busy = [CHILD]
+  mission.loop.noteThreadRunning('another child', false)
+  expect(state()).toEqual(['needs_you', 0])
+  mission.busy = []
+  mission.loop.noteThreadRunning(CHILD, false)
+  expect(state()).toEqual(['running', 1])
   mission.segment({})
   expect(mission.run()).toMatchObject({ state: 'partial_time', endedReason: 'wall clock' })
 })
+
+test.each(['deleted', 'archived'])(
+  'a Mission that is past its deadline ends when its asking specialist is %s',
+  how => {
+    const mission = setUp()
+    mission.segment({}, COMPLETED, () => mission.ask(CHILD))
+    mission.time = DEADLINE
+    if (how === 'archived') putToRest(mission.db, CHILD, 'child')
+    mission.bridge.cancelThreadHolds(CHILD, 'It was cleared away.')
+    mission.loop.noteThreadRunning(CHILD, false)
+    expect(mission.run()).toMatchObject({ state: 'partial_time', endedReason: 'wall clock' })
+    expect(mission.queued()).toEqual([])
+  },
+)
 
 test('a Mission goes on whose turn was broken off by sleep, once the network is back', () => {
   vi.useFakeTimers()
@@ -326,4 +352,15 @@ test('a relaunch continues a Mission that has begun, but not past a held action 
   mission.relaunch()
   expect(mission.run()).toMatchObject({ state: 'partial_time', endedReason: 'wall clock' })
   expect(mission.queued()).toEqual([])
+})
+
+test('a Mission whose turn failed while its specialist asked goes on with the answer', () => {
+  const mission = setUp()
+  const { loop, bridge } = mission
+  loop.noteThreadRunning(CHILD, true)
+  mission.segment({ status: 'needs_user' }, FAILED, () => mission.ask(CHILD, true))
+  expect(mission.run()).toMatchObject({ state: 'needs_you', endedReason: 'blocked' })
+  bridge.denyThreadPending(CHILD, 'No.')
+  loop.noteThreadRunning(CHILD, false)
+  expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
 })

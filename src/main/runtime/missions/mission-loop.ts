@@ -14,10 +14,13 @@ import {
   countQueuedTurns,
   type DbHandle,
   deleteQueuedTurn,
+  descendantsOf,
   enqueueQueuedTurn,
   getMissionRun,
+  getThread,
   listLiveMissionRuns,
   listMessages,
+  listQueuedThreadIds,
   listQueuedTurns,
   type MissionRun,
   missionRootRun,
@@ -92,7 +95,7 @@ export class MissionLoop {
       this.#dropQueuedContinuation(run)
       if (at >= run.wallDeadlineAt) this.#finish(run, PAST_DEADLINE)
       else if (run.state === 'running') this.#resume(run)
-      else this.#reconsider(run)
+      else this.#reconsider(run, { isAnswered: false })
     }
   }
 
@@ -127,18 +130,20 @@ export class MissionLoop {
     if (live) live.spendRefused = true
   }
 
-  /** All waiting Missions look again: the thread's task may have been deleted, and then belongs to none any more. */
-  noteQuestionClosed(threadId: string): void {
-    // A task at work may have asked for the same again. The end of its turn decides.
-    if (this.#options.isBusy(threadId)) return
-    for (const run of listLiveMissionRuns(this.#db)) if (run.state === 'needs_you') this.#reconsider(run)
+  /** All waiting Missions look again: the question's task may have been deleted, and then belongs to none any more. */
+  noteQuestionClosed(): void {
+    for (const run of listLiveMissionRuns(this.#db))
+      if (run.state === 'needs_you') this.#reconsider(run, { isAnswered: false })
   }
 
   noteThreadRunning(threadId: string, running: boolean): void {
     this.#liveForThread(threadId)?.clock.setRunning(threadId, running, this.#now())
-    // The person may have answered what the Mission waits for: in a specialist, or while its own turn was still ending.
     const run = running ? undefined : this.#runForThread(threadId)
-    if (run?.endedReason === WAITING.reason) this.#reconsider(run)
+    if (run?.state !== 'needs_you') return
+    // The person may have answered what the Mission waits for: in a specialist, or while its own turn was still ending.
+    // If that turn has failed, it is decided already.
+    if (run.endedReason === WAITING.reason || !this.#ownLiveRun(threadId))
+      this.#reconsider(run, { isAnswered: getThread(this.#db, threadId)?.restsWith === null })
   }
 
   noteApprovalWaiting(threadId: string, waiting: boolean): void {
@@ -278,17 +283,28 @@ export class MissionLoop {
 
   /**
    * Decides anew on a Mission that waits for the person, who may have answered all that it waited for. Like a message, an
-   * answer takes up a Mission of any age: its deadline counts again when the segment ends.
+   * answer takes up a Mission of any age: its deadline counts again when the segment ends. It counts at once where the
+   * question was only cleared away, as with its task.
    */
-  #reconsider(run: MissionRun): void {
+  #reconsider(run: MissionRun, { isAnswered }: { isAnswered: boolean }): void {
     const { conversationId, lastCheckpoint: checkpoint } = run
     const thread = threadForConversation(this.#db, conversationId)
     if (!checkpoint || !thread || thread.restsWith !== null) return
-    // A retry, or a message such as the one that tells of the answer, takes the Mission up by itself.
-    if (this.#options.isBusy(thread.id) || countQueuedTurns(this.#db, thread.id) > 0) return
+    // What was answered is done first, by the Mission or its specialists. The end of that turn leads here again.
+    if (this.#isTreeAtWork(conversationId)) return
     if (hasAskingSpecialist(this.#db, conversationId, this.#options)) return
     const { spendRefused } = this.#ensureLive(run)
-    this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: true, spendRefused })
+    const isPastDeadline = !isAnswered && this.#now() >= run.wallDeadlineAt
+    this.#decide(run.id, { ...NO_FAILURE, checkpoint, reported: true, spendRefused, isPastDeadline })
+  }
+
+  /** Whether a turn of the task, or of one below it, is under way or will begin by itself. */
+  #isTreeAtWork(conversationId: string): boolean {
+    const queued = listQueuedThreadIds(this.#db)
+    return [conversationId, ...descendantsOf(this.#db, conversationId)].some(id => {
+      const threadId = threadForConversation(this.#db, id)?.id ?? ''
+      return this.#options.isBusy(threadId) || queued.includes(threadId)
+    })
   }
 
   #decide(runId: string, context: Omit<DecisionContext, 'isResting' | 'heldPending'>): void {

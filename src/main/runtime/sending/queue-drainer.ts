@@ -95,6 +95,7 @@ export class QueueDrainer {
       throw error
     })
     deleteQueuedTurn(db, message.id)
-    if (turn.status !== 'running') this.scheduleQueueDrain(threadId)
+    // The daemon had the message already, so no turn's end will tell that the thread is free.
+    if (turn.status !== 'running') events.raise('statusChanged', { threadId, status: 'idle' })
   }
 }

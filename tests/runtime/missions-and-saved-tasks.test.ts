@@ -401,6 +401,30 @@ test.each(['writes', 'allows', 'declines'])(
   },
 )
 
+test('a run whose browser the person hands back is attended from then on', async () => {
+  const orvo = await startRuntime()
+  const { approvals, browser, conversations, savedTasks } = orvo.services
+  const source = await orvo.createTask()
+  const { id } = await savedTasks.save({ conversationId: source.id, instruction: 'Sum up' })
+  const working = pause()
+  const takeover = { reason: 'login', tab_id: '' }
+  orvo.service.model(
+    [working.here, call('request_browser_takeover', takeover)],
+    [say('Please sign in.')],
+    [call('shell_command', { cmd: 'touch made.txt' })],
+  )
+  const { conversationId } = await savedTasks.runNow(id)
+  await working.reached
+  const threadId = (await conversations.get(conversationId)).threadId ?? ''
+  takeover.tab_id = (await browser.grant({ threadId })).activeTabId ?? ''
+  working.release()
+  await expect
+    .poll(() => conversations.get(conversationId))
+    .toMatchObject({ status: 'idle', awaitsHandBack: true })
+  await browser.grant({ threadId })
+  await expect.poll(approvals.pending).toMatchObject([{ held: false, grantOffer: expect.anything() }])
+})
+
 test.each([
   ['is allowed while the daemon restarts', 'failed'],
   ['has expired', 'interrupted'],

@@ -48,8 +48,8 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
   }
 
   /**
-   * Whoever writes in a task that ran unattended, or answers it, is there from then on. Not awaited: messages must keep
-   * their order.
+   * Whoever writes in a task that ran unattended, answers it, or hands its browser back is there from then on. Not
+   * awaited: messages must keep their order.
    */
   function noteAttended(thread: ThreadRecord | undefined, attended = true): void {
     if (!thread || thread.attended === attended || db.readOnly) return
@@ -60,6 +60,7 @@ export function threadsFacade(options: ThreadsFacadeOptions): ThreadsService {
   }
 
   events.on('attendanceChanged', ({ threadId, attended }) => noteAttended(getThread(db, threadId), attended))
+  events.on('browserHandedBack', ({ threadId }) => noteAttended(getThread(db, threadId)))
 
   return {
     async list({ cursor, ...filter }) {

@@ -1,5 +1,8 @@
 import { BRAND } from '../brand.ts'
 
+/** So long the person can answer an action that waits for them. */
+export const HELD_EFFECT_TTL_MS = 7 * 24 * 60 * 60_000
+
 /** What the model reads when an action waits for the person's answer. */
 export const HELD_EFFECT_RESULT = `This action is waiting for the person to approve it in ${BRAND.name}. It has not run. Do not try it again in this turn and do not describe it as done — ${BRAND.name} brings this task back to it once the person answers.`
 

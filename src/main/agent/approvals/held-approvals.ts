@@ -5,6 +5,7 @@ import type {
   ApprovalResponse,
   PresentedApproval,
 } from '../../../shared/tasks/approvals.ts'
+import { HELD_EFFECT_TTL_MS } from '../../../shared/tasks/held-effects.ts'
 import {
   cancelPendingEffect,
   cancelThreadPendingEffects,
@@ -21,7 +22,6 @@ import type { ApprovalOptions } from './approval-options.ts'
 import { recordDecision } from './record-decision.ts'
 
 const MAX_HELD_EFFECTS_PER_THREAD = 25
-const HELD_EFFECT_TTL_MS = 7 * 24 * 60 * 60_000
 
 const HOLD_REASONS = {
   timeout: 'No one answered in time, so this is waiting for you.',

@@ -2,6 +2,7 @@ import { stepOutcome } from '../../../shared/daemon/step-outcome.ts'
 import type { ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn, TurnEndCause } from '../../../shared/daemon/threads.ts'
 import type { ErrorAction } from '../../../shared/daemon/turn-failure.ts'
+import { HELD_EFFECT_TTL_MS } from '../../../shared/tasks/held-effects.ts'
 import type { MissionSnapshot } from '../../../shared/tasks/missions.ts'
 import { COPY } from '../../foundation/copy/index.ts'
 import { isMissionFinished } from '../mission/mission-text.ts'
@@ -47,16 +48,19 @@ const FOLLOW_UPS = [
 ] as const
 
 /** Only the newest turn closes the task; an older one keeps no more than its note or its error. */
-export function deriveTurnEnding(view: TurnView, facts: TurnFacts): TurnEnding {
+export function deriveTurnEnding(view: TurnView, facts: TurnFacts, now = Date.now()): TurnEnding {
   const { items, turn, openQuestion, isLastTurn = false } = facts
   const receipt = isLastTurn && !view.isRunning ? receiptOf(facts) : undefined
   const staysOpen = isLastTurn && !receipt
   const checkpoints = staysOpen ? view.checkpoints : []
   // A quit stops the turn, but its question stays, and the answer takes the task up again.
   const endCause = isPaused(turn) && openQuestion ? 'approval_held' : turn?.endCause
-  const isAnswered = endCause === 'approval_held' && !openQuestion
+  const isClosed = endCause === 'approval_held' && !openQuestion
   const isSilent = turn?.status === 'completed' && !view.answer && view.checkpoints.length === 0
-  const endedNote = endCause && !isAnswered ? ENDED_NOTES[endCause] : undefined
+  // An answer is followed by another turn, which takes a moment to begin.
+  const isExpired = isClosed && isLastTurn && now - (turn?.completedAt ?? now) > HELD_EFFECT_TTL_MS
+  const closedNote = isExpired ? COPY.approvals.turnExpired : undefined
+  const endedNote = endCause && !isClosed ? ENDED_NOTES[endCause] : closedNote
   const note = isSilent ? COPY.conversation.noAnswer : endedNote
 
   return {

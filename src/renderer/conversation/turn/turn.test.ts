@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import type { DisplayTurn } from '../../../shared/daemon/threads.ts'
+import { HELD_EFFECT_TTL_MS } from '../../../shared/tasks/held-effects.ts'
 import type { TextOrigin } from '../../../shared/tasks/message-parts.ts'
 import { answer, commentary, item, mission, turn } from '../items.fixture.ts'
 import { systemTurnLine } from './system-turn-line.ts'
@@ -81,7 +82,8 @@ test.each<[boolean, ThreadItem[]]>([
 
 const made = (status: 'completed' | 'failed') => item('artifactCreated', { status })
 const edited = item('fileChange', { status: 'completed', paths: ['a'] })
-const held = turn({ status: 'interrupted', endCause: 'approval_held' })
+const NOW = 1e12
+const held = turn({ status: 'interrupted', endCause: 'approval_held', completedAt: NOW - HELD_EFFECT_TTL_MS })
 const HELD_NOTE = 'Paused — waiting on your answer.'
 const receipt = (filesCreated: number) => expect.objectContaining({ filesCreated })
 
@@ -111,6 +113,11 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
   ],
   ['asked for something that is answered by now', { turn: held }, {}],
   [
+    'asked for something that nobody answered within a week',
+    { turn: { ...held, completedAt: NOW - HELD_EFFECT_TTL_MS - 1 } },
+    { endedNote: 'Nobody answered within a week, so this was not done. Write "Go on" to be asked again.' },
+  ],
+  [
     'ends its mission',
     { turn: held, openQuestion: 'held', mission: mission({ state: 'stopped' }) },
     { receipt: receipt(0), endedNote: HELD_NOTE },
@@ -139,7 +146,7 @@ test.each<[string, Partial<TurnFacts>, Partial<TurnEnding>]>([
   ],
 ])('the end of a turn that %s', (_, given, rows) => {
   const facts = { items: [], turn: done, isLastTurn: true, conversationId: 'task', ...given }
-  expect(deriveTurnEnding(deriveTurnView(facts.items, facts.turn, 0), facts)).toEqual({
+  expect(deriveTurnEnding(deriveTurnView(facts.items, facts.turn, 0), facts, NOW)).toEqual({
     checkpoints: [],
     expectsReceipt: false,
     followUps: [],

@@ -62,6 +62,7 @@ export const approvals = {
   waiting: 'Waiting for you',
   waitingDetail: 'Nothing ran. Answer whenever you are ready.',
   turnHeld: 'Paused — waiting on your answer.',
+  turnExpired: 'Nobody answered within a week, so this was not done. Write "Go on" to be asked again.',
   turnDeclined: `You declined this, so ${BRAND.shortName} stopped here.`,
   itemHeld: 'Waiting for you — nothing ran.',
   nothingRan: 'Nothing ran.',

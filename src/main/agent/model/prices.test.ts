@@ -14,6 +14,7 @@ test('each part of a cost is rounded up, and cache writes of unknown lifetime ar
   expect(estimateMicroUsd('claude-opus-5', usage)).toBe(50_000)
   expect(estimateMicroUsd('a model of tomorrow', usage)).toBe(50_000)
   expect(estimateMicroUsd('claude-haiku-4-5', { ...EMPTY_USAGE, cacheReadInputTokens: 1 })).toBe(1)
+  expect(estimateMicroUsd('claude-haiku-4-5-20251001', usage)).toBe(10_000)
   // Fewer writes in all than in their parts are no credit.
   const odd = { ...EMPTY_USAGE, cacheCreationInputTokens: 1, cacheCreation1hInputTokens: 100 }
   expect(estimateMicroUsd('claude-opus-5', odd)).toBe(1000)

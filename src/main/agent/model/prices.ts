@@ -43,7 +43,11 @@ const FALLBACK_PRICE = MODEL_PRICES[MODEL_IDS.opus]
 
 const isPriced = (model: string): model is ModelId => Object.hasOwn(MODEL_PRICES, model)
 
-const priceFor = (model: string): ModelPrice => (isPriced(model) ? MODEL_PRICES[model] : FALLBACK_PRICE)
+/** The provider answers in the name of a dated version, such as "claude-haiku-4-5-20251001". */
+function priceFor(model: string): ModelPrice {
+  const undated = model.replace(/-\d{8}$/, '')
+  return isPriced(undated) ? MODEL_PRICES[undated] : FALLBACK_PRICE
+}
 
 /** Rounded up, part by part: a sum of spending is never too small. */
 const perMTok = (tokens: number, rate: number): number =>

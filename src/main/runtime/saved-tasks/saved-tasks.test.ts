@@ -7,7 +7,7 @@ import { LOCAL_AGENT_ID, LOCAL_USER_ID } from '../../../shared/identifiers.ts'
 import type { MessagePart } from '../../../shared/tasks/message-parts.ts'
 import type { ConversationSummary, SendReceipt, ThreadDetail } from '../../../shared/tasks/tasks.ts'
 import { startTestTask, testDatabases } from '../../db/databases.fixture.ts'
-import { appendMessage } from '../../db/index.ts'
+import { appendMessage, deleteConversation } from '../../db/index.ts'
 import type { NewConversation, OutgoingMessage } from '../../ipc/services.ts'
 import { savedTasksFacade } from '../facades/saved-tasks-facade.ts'
 import { TaskEvents } from '../threads/task-events.ts'
@@ -33,8 +33,11 @@ function setUp() {
     modelAlias: 'lite',
     assistantProfile: 'research',
   })
-  const create = vi.fn(async ({ id }: NewConversation) => {
-    return { id, threadId: startTestTask(stores, id).thread.id } as ConversationSummary
+  const create = vi.fn(async ({ id, assistantProfile }: NewConversation) => {
+    return {
+      id,
+      threadId: startTestTask(stores, id, 1, { assistantProfile }).thread.id,
+    } as ConversationSummary
   })
   const threads = {
     setAttended: vi.fn(async () => ({}) as ThreadDetail),
@@ -187,6 +190,16 @@ test('a paused task runs on request only, and a run that a quit cut short reads 
   launch().closeInterruptedRuns()
   await vi.advanceTimersByTimeAsync(2 * DAY)
   expect(await savedTasks.runs(savedTaskId)).toMatchObject([{ outcome: 'interrupted', error: null }])
+})
+
+test('a run begins like those before it once the task that it was saved from is deleted', async () => {
+  const { db, create, savedTasks, save } = setUp()
+  const { id } = await save()
+  await savedTasks.runNow(id)
+  deleteConversation(db, 'source')
+  vi.setSystemTime(NINE)
+  await savedTasks.runNow(id)
+  expect(create.mock.calls.map(([task]) => task.assistantProfile)).toEqual(['research', 'research'])
 })
 
 test('a run that waits for the daemon to begin is not taken for one that ended with the last', async () => {

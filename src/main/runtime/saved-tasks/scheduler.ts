@@ -12,6 +12,7 @@ import {
   earliestNextRun,
   finishRun,
   getConversation,
+  listRuns,
   reconcileInterruptedRuns,
   recountNextRuns,
   requireSavedTask,
@@ -145,6 +146,9 @@ export class SavedTaskScheduler {
   /** Resolves once the instruction is sent. The run stays open until the new task's turn ends. */
   async #execute(task: SavedTaskRecord, run: SavedTaskRun): Promise<{ conversationId: string }> {
     const { conversations, threads } = this.#options
+    // The task that it was saved from may be deleted by now. Those of its runs had the same starting point.
+    const earlier = [task.sourceConversationId, ...listRuns(this.#db, task.id).map(run => run.conversationId)]
+    const [there] = earlier.flatMap(id => getConversation(this.#db, id ?? '') ?? [])
     this.#starting.add(run.id)
     try {
       const { id: conversationId, threadId } = await conversations.create({
@@ -154,7 +158,7 @@ export class SavedTaskScheduler {
         cwd: task.workspacePath,
         tier: task.modelAlias ?? undefined,
         webEnabled: task.webEnabled,
-        assistantProfile: getConversation(this.#db, task.sourceConversationId ?? '')?.assistantProfile,
+        assistantProfile: there?.assistantProfile,
         profile: 'standard',
         parentConversationId: null,
       })

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { SavedTaskRunSummary, SavedTaskSummary } from '../../../shared/tasks/tasks.ts'
 import {
   createSavedTask,
@@ -41,15 +42,21 @@ export const savedTasksFacade = ({
     const instruction = given ?? firstInstruction(db, conversationId)
     if (!instruction) throw new Error('This task has no instruction to repeat yet.')
     const cwd = threadForConversation(db, conversationId)?.cwd ?? defaultWorkspace
-    const saved = createSavedTask(db, {
+    const wanted = {
+      schedule: 'manual' as const,
       ...schedule,
-      sourceConversationId: conversationId,
       title: title ?? source.title ?? 'Saved task',
       instruction,
       workspacePath: cwd === defaultWorkspace ? null : cwd,
       webEnabled: source.webEnabled,
       modelAlias: source.modelAlias,
-    })
+    }
+    // Every answer offers to save its task. Saved twice, it would run twice.
+    const isThere = (saved: SavedTaskRecord) =>
+      isDeepStrictEqual({ ...saved, ...wanted, state: 'enabled' }, saved)
+    const saved =
+      listSavedTasks(db).find(isThere) ??
+      createSavedTask(db, { ...wanted, sourceConversationId: conversationId })
     scheduler.refresh()
     return toSavedTaskSummary(db, saved)
   },

@@ -202,6 +202,18 @@ test('a run begins like those before it once the task that it was saved from is 
   expect(create.mock.calls.map(([task]) => task.assistantProfile)).toEqual(['research', 'research'])
 })
 
+test('what is saved again as it is gives the saved task that is there, unless that is paused', async () => {
+  const { savedTasks, save } = setUp()
+  const { id: savedTaskId } = await save()
+  const { id: onMondays } = await savedTasks.save({
+    ...{ conversationId: 'source', title: 'Report', instruction: 'Sum up' },
+    ...{ ...DAILY, schedule: 'weekly', scheduleWeekday: 1 },
+  })
+  expect((await save()).id).toBe(savedTaskId)
+  await savedTasks.update({ savedTaskId, state: 'paused' })
+  expect([savedTaskId, onMondays]).not.toContain((await save()).id)
+})
+
 test('a run that waits for the daemon to begin is not taken for one that ended with the last', async () => {
   const { launch, threads, savedTasks, save } = setUp()
   const { id } = await save()

@@ -17,7 +17,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { ChangeJournal } from './change-journal.ts'
+import { ChangeJournal, type CommitResult } from './change-journal.ts'
 import type { ChangeSetRecord, MaterializedChange } from './change-set.ts'
 
 let base: string
@@ -102,6 +102,20 @@ test('a file that somebody changed meanwhile is never overwritten', async () => 
   write('a.txt', 'new')
   expect(await journal.undo(changeSetId, workspace)).toMatchObject({ ok: true, paths: [at('a.txt')] })
   expect([read('a.txt'), read('b.txt')]).toEqual(['old', 'edited'])
+})
+
+test('a refused undo names the later edit that is in its way, unless somebody else has changed a file', async () => {
+  for (const name of ['a.txt', 'b.txt']) write(name, 'old')
+  const first = await commit(change('a.txt', 'new'), change('b.txt', 'new'))
+  const later = [await commit(change('a.txt', 'newer')), await commit(change('a.txt', 'newest'))]
+  const undo = async ({ changeSetId }: CommitResult) => (await journal.undo(changeSetId, workspace)).message
+  journal = new ChangeJournal(folder)
+  expect(await undo(first)).toBe('Undo the later edit of a.txt first.')
+  write('b.txt', 'edited')
+  expect(await undo(first)).toContain('changed after Orvo wrote them')
+  write('b.txt', 'new')
+  for (const edit of later.reverse()) expect(await undo(edit)).toBe('Restored 1 file.')
+  expect(await undo(first)).toBe('Restored 2 files.')
 })
 
 test('an edit that was half put back by hand can still be undone', async () => {
@@ -239,7 +253,8 @@ test('an undo does not make a workspace that is gone', async () => {
   write('a.txt', 'old')
   const { changeSetId } = await commit(change('a.txt', null))
   renameSync(workspace, join(base, 'moved'))
-  expect(await journal.undo(changeSetId, workspace)).toMatchObject({ ok: false })
+  const message = 'The folder workspace is not there, so nothing was undone.'
+  expect(await journal.undo(changeSetId, workspace)).toMatchObject({ ok: false, message })
   expect(existsSync(workspace)).toBe(false)
 })
 

@@ -94,13 +94,11 @@ export class ChangeJournal {
       if (state !== 'committed' && state !== 'undoing') {
         return { ok: false, paths: [], message: `That change set cannot be undone from state ${state}.` }
       }
-      const refused = {
-        ok: false,
-        paths,
-        message: `Undo was refused because one or more files changed after ${BRAND.name} wrote them.`,
-      }
       const root = await realpath(workspace).catch(() => undefined)
-      if (root === undefined) return refused
+      if (root === undefined) {
+        const message = `The folder ${basename(workspace)} is not there, so nothing was undone.`
+        return { ok: false, paths, message }
+      }
       assertInside(root, paths)
       // An undo that failed half-way goes on where it stopped.
       if (state === 'undoing') return this.#takeBack(record, root)
@@ -113,7 +111,7 @@ export class ChangeJournal {
         // A file that the person has put back by hand is no obstacle.
         await assertCurrentMatches(changes, ['after', 'before'], root)
       } catch {
-        return refused
+        return { ok: false, paths, message: await this.#whyChanged(record, root) }
       }
       return this.#takeBack(record, root)
     })
@@ -177,6 +175,24 @@ export class ChangeJournal {
       return { ok: false, paths: spared, message }
     } catch (error) {
       return { ok: false, paths, message: errMessage(error) }
+    }
+  }
+
+  /** Whether the files are as later edits of ours have left them, or somebody else has changed one. */
+  async #whyChanged({ id, changes }: ChangeSetRecord, root: string): Promise<string> {
+    const newest = new Map(changes.map(change => [change.path, change]))
+    // The ids sort by time.
+    for (const later of [...(await this.#known()).keys()].filter(other => other > id).sort()) {
+      const record = await this.#read(later)
+      for (const change of record?.state === 'committed' ? record.changes : [])
+        if (newest.has(change.path)) newest.set(change.path, change)
+    }
+    try {
+      await assertCurrentMatches([...newest.values()], ['after', 'before'], root)
+      const edited = changes.filter(change => newest.get(change.path) !== change)
+      return `Undo the later edit of ${edited.map(({ path }) => basename(path)).join(', ')} first.`
+    } catch {
+      return `Undo was refused because one or more files changed after ${BRAND.name} wrote them.`
     }
   }
 

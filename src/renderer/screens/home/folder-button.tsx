@@ -24,7 +24,7 @@ export function FolderButton({ path, disabled, onChosen, onError }: FolderButton
   })
   const name = path ? workspaceLabel(path) : COPY.home.folder
   return (
-    <IconTooltip label={COPY.home.chooseFolder}>
+    <IconTooltip label={path ?? COPY.home.chooseFolder}>
       <Button
         variant="ghost"
         size="sm"

@@ -149,7 +149,6 @@ function writeEntity({ app, entities }: EntityStores, at: number, values: Entity
   return entity
 }
 
-/** @internal Exported for tests. */
 export function getEntity(entities: DbHandle, id: string): EntityRecord | undefined {
   const row = entities.prepare('SELECT * FROM entities WHERE id = ?').get(id)
   return row && toEntity(row)

@@ -117,6 +117,9 @@ export const foldersChosenByPerson = (db: DbHandle): string[] =>
 export const workingFolders = (db: DbHandle): string[] =>
   db.all('SELECT DISTINCT cwd FROM threads').map(row => reqText(row, 'cwd'))
 
+export const moveThreads = (db: DbHandle, from: string, to: string): void =>
+  void db.prepare('UPDATE threads SET cwd = ? WHERE cwd = ?').run(to, from)
+
 export interface ThreadFilter {
   kind?: ThreadKind | null
   projectId?: string | null

@@ -55,12 +55,13 @@ test('each word and file stands under the name of who gave it, and notes to the 
     says('Both are ready.', 'final'),
     asks('Your action was approved.', 'approval_approved'),
     { ...says('Sent.', 'final'), turnId: 'next' },
+    made('receipt.pdf'),
     asks('Send me the offer.', 'task'),
   ]
   expect(conversationMarkdown('Mill', 0, items).split('\n\n').slice(2)).toEqual([
     ...['## You', '- File attached: prices.csv'],
     ...['## Orvo', '- File created: offer.docx', '- File created: letter.docx', 'Both are ready.'],
-    ...['## Orvo', 'Sent.'],
+    ...['## Orvo', 'Sent.', '- File created: receipt.pdf'],
     ...['## Another task', 'Send me the offer.\n'],
   ])
 })

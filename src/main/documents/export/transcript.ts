@@ -18,12 +18,13 @@ export function* markdownPieces(
   items: Iterable<ThreadItem>,
 ): Generator<string> {
   yield tidy(`# ${title}\n\n${new Date(createdAt).toLocaleString()}`)
-  let previous: ThreadItem['type'] | undefined
+  let previous: ThreadItem['type'] = 'userMessage'
   for (const item of items) {
     const [speaker, ...paragraphs] = saidIn(item)
     if (paragraphs.length === 0) continue
-    // An answer shares its heading with the files that were made for it.
-    if (previous !== 'artifactCreated' || item.type === 'userMessage') yield `\n\n## ${speaker}`
+    // An answer shares its heading with the files that were made for it, which may also come after it.
+    const pair = [previous, item.type]
+    if (pair.includes('userMessage') || !pair.includes('artifactCreated')) yield `\n\n## ${speaker}`
     for (const paragraph of paragraphs) yield `\n\n${tidy(paragraph)}`
     previous = item.type
   }

@@ -178,10 +178,10 @@ test.each([
   expect(basename(await store.materializeArtifact(ref.id, 'task'))).toEqual(name)
 })
 
-const CHARSET = '<meta charset="utf-8">'
+const CHARSET = '<meta charset=utf-8>'
 test.each([
   ['<h1>Umsätze</h1>', `${CHARSET}<h1>Umsätze</h1>`],
-  ['<!-- Q3 -->\n<!DOCTYPE html>\n<p>', `<!-- Q3 -->\n<!DOCTYPE html>${CHARSET}\n<p>`],
+  ['<?xml version="1.0"?>\n<!DOCTYPE html>\n<p>', `<?xml version="1.0"?>\n<!DOCTYPE html>${CHARSET}\n<p>`],
   ['<p><meta content="text/html; charset=utf-8">', '<p><meta content="text/html; charset=utf-8">'],
 ])('the page %j names its charset', async (page, stored) => {
   const { store, text } = setUp()

@@ -74,7 +74,7 @@ export const newGeneratedText = (text: GeneratedText): NewArtifact =>
 const withCharset = (html: string): string =>
   /<meta\b[^<>]*charset/i.test(html)
     ? html
-    : html.replace(/^(?:\s+|<!--.*?-->)*(?:<!doctype[^>]*>)?/is, '$&<meta charset="utf-8">')
+    : html.replace(/^(.*?<!doctype[^<>]*>)?/is, '$&<meta charset=utf-8>')
 
 export function newGeneratedBinary(file: GeneratedBinary): NewArtifact {
   if (file.content.length > MAX_FILE_BYTES) throw new Error('Generated artifacts are limited to 10 MiB.')

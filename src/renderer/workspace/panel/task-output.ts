@@ -44,7 +44,6 @@ export function previewedFile({ files }: TaskOutput, choice: ChosenFile | undefi
   const completed = files.filter(({ status }) => status === 'completed')
   const chosen = completed.find(({ artifact }) => artifact.id === choice?.artifactId)
   if (!choice || !chosen) return completed.at(-1)
-  const isNewVersion = ({ artifact, createdAt }: ItemOf<'artifactCreated'>) =>
-    artifact.name === chosen.artifact.name && createdAt > choice.chosenAt
-  return completed.findLast(isNewVersion) ?? chosen
+  const { name } = chosen.artifact
+  return completed.findLast(item => item.artifact.name === name && item.createdAt > choice.chosenAt) ?? chosen
 }

@@ -7,9 +7,9 @@ import { turnEnding } from './turn-ending.ts'
 export function bindMissions(loop: MissionLoop, events: TaskEvents, power: Power): void {
   events.on('statusChanged', ({ threadId, status }) => loop.noteThreadRunning(threadId, status === 'running'))
   events.on('approvalWaiting', ({ threadId, waiting }) => loop.noteApprovalWaiting(threadId, waiting))
-  events.on('heldEffectClosed', () => loop.noteQuestionClosed())
+  events.on('heldEffectClosed', ({ threadId }) => loop.noteQuestionClosed(threadId))
   // A deleted task asks for nothing any more.
-  events.on('threadRemoved', () => loop.noteQuestionClosed())
+  events.on('threadRemoved', ({ threadId }) => loop.noteQuestionClosed(threadId))
   events.on('usageCharged', ({ threadId, microUsd }) => loop.noteUsage(threadId, microUsd))
   events.on('turnStarted', ({ threadId, turn }) => loop.noteTurnStarted(threadId, turn.id))
   events.on('checkpointReported', ({ threadId, item }) => loop.noteCheckpoint(threadId, item.turnId, item))

@@ -48,6 +48,7 @@ function setUp() {
       db,
       conversationForThread,
       isBusy: (threadId): boolean => mission.busy.includes(threadId),
+      hasFailed: (threadId): boolean => mission.failed.includes(threadId),
       awaitsHandBack: () => false,
       hasOpenCards: threadId => [...cards.values()].includes(threadId),
       events: taskEvents,
@@ -64,7 +65,7 @@ function setUp() {
       dismiss: requestId => cards.delete(requestId),
     },
     resume: nothing,
-    onHeldClosed: () => mission.loop.noteQuestionClosed(),
+    onHeldClosed: ({ threadId }) => mission.loop.noteQuestionClosed(threadId),
     log: nothing,
   })
   const mission = {
@@ -79,6 +80,7 @@ function setUp() {
     /** Called when what is queued may start. */
     mayStart,
     busy: [] as string[],
+    failed: [] as string[],
     time: 0,
     loop: launch(),
     run: () => getMissionRun(db, id),
@@ -362,5 +364,17 @@ test('a Mission whose turn failed while its specialist asked goes on with the an
   expect(mission.run()).toMatchObject({ state: 'needs_you', endedReason: 'blocked' })
   bridge.denyThreadPending(CHILD, 'No.')
   loop.noteThreadRunning(CHILD, false)
+  expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
+})
+
+test('a Mission goes on once its specialist has failed, though another answer is queued there', () => {
+  const mission = setUp()
+  mission.segment({}, COMPLETED, () => mission.ask(CHILD))
+  const answer = { conversationId: 'child', threadId: CHILD, clientMessageId: 'answer', parts: [] }
+  enqueueQueuedTurn(mission.db, answer)
+  mission.failed = [CHILD]
+  mission.bridge.cancelThreadHolds(CHILD, 'It was answered.')
+  expect([mission.run()?.state, mission.queued().length]).toEqual(['needs_you', 0])
+  mission.loop.noteThreadRunning(CHILD, false)
   expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
 })

@@ -58,6 +58,8 @@ export interface MissionLoopOptions extends Questions {
   conversationForThread: (threadId: string) => string | undefined
   /** Whether a turn of the thread is under way, or asked for. */
   isBusy: (threadId: string) => boolean
+  /** Whether the thread's latest turn has failed. */
+  hasFailed: (threadId: string) => boolean
   events: TaskEvents
   streams: ExecutionStreams
   log: AgentLog
@@ -131,7 +133,9 @@ export class MissionLoop {
   }
 
   /** All waiting Missions look again: the question's task may have been deleted, and then belongs to none any more. */
-  noteQuestionClosed(): void {
+  noteQuestionClosed(threadId: string): void {
+    // The answer is queued there. It begins a turn, also after a failed one, and the Mission looks again when that ends.
+    if (listQueuedThreadIds(this.#db).includes(threadId)) return
     for (const run of listLiveMissionRuns(this.#db))
       if (run.state === 'needs_you') this.#reconsider(run, { isAnswered: false })
   }
@@ -300,10 +304,12 @@ export class MissionLoop {
 
   /** Whether a turn of the task, or of one below it, is under way or will begin by itself. */
   #isTreeAtWork(conversationId: string): boolean {
-    const queued = listQueuedThreadIds(this.#db)
+    const { isBusy, hasFailed } = this.#options
+    // Behind a failed turn a message waits for the person.
+    const queued = listQueuedThreadIds(this.#db).filter(threadId => !hasFailed(threadId))
     return [conversationId, ...descendantsOf(this.#db, conversationId)].some(id => {
       const threadId = threadForConversation(this.#db, id)?.id ?? ''
-      return this.#options.isBusy(threadId) || queued.includes(threadId)
+      return isBusy(threadId) || queued.includes(threadId)
     })
   }
 

@@ -66,6 +66,7 @@ export function wireCore(context: BootContext, settingsView: SettingsAdapter) {
     db,
     conversationForThread,
     isBusy: threadId => threads.isBusy(threadId),
+    hasFailed: threadId => threads.statusOf(threadId) === 'error',
     awaitsHandBack: threadId => threads.marksOf(threadId).awaitsHandBack,
     hasOpenCards: threadId => approvals.hasOpenCards(threadId),
     events,

@@ -116,8 +116,6 @@ export class BrowserService {
       return await browser.enqueue(() => performNow(browser, actor, action, turn, this.#options))
     } finally {
       this.#inFlight--
-      // The agent goes on with the page until its turn ends.
-      if (!this.#options.isBusy(taskId)) browser.setInUse(false)
     }
   }
 

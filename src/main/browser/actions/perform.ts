@@ -41,7 +41,8 @@ export async function performNow(
 ): Promise<BrowserActionResult> {
   const { control, taskId } = browser
   control.assertActor(actor, { turn })
-  browser.setInUse(true)
+  // Until the turn ends. The person acts only on pages that they see.
+  if (actor === 'agent') browser.setInUse(true)
   const { epoch } = control
   const assertActor = () => control.assertActor(actor, { epoch, turn })
   const place = () => ({ tabId: browser.activeTab.id, origin: browserOrigin(browser.activeTab.page.url) })

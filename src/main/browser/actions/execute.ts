@@ -119,7 +119,7 @@ function historyStep(page: Page, kind: 'back' | 'forward' | 'reload'): () => voi
   if (kind === 'reload' && page.answersPost) {
     throw new BrowserServiceError(
       'FORM_SENT_AGAIN',
-      'This page answers a form, and a reload would send the form again. Read the page before you open its address instead.',
+      'This page answers a form, and a reload would send the form again. Read the page first, then open its address instead.',
     )
   }
   if (kind === 'reload') return () => page.reload()

@@ -178,7 +178,7 @@ export class ChangeJournal {
     }
   }
 
-  /** Whether the files are as later edits of ours have left them, or somebody else has changed one. */
+  /** Tells what stands in the way of an undo: later edits of ours, or a change by somebody else. */
   async #whyChanged({ id, changes }: ChangeSetRecord, root: string): Promise<string> {
     const newest = new Map(changes.map(change => [change.path, change]))
     // The ids sort by time.

@@ -42,7 +42,7 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
         const result = await execute(use)
         if (!result.success) signal.throwIfAborted()
         results.push(resultBlock(use, result))
-        // What the person has written meanwhile tells the agent what to do instead of this, and of what was to follow it.
+        // What the person has written meanwhile may change this call, and those that were to follow it.
         if (result.decision && running.steering.length > 0) break
         // With the person's answer among the results, or the next turn would ask again for what they declined.
         if (result.endCause) throw new ApprovalEndedTurn(result.endCause)

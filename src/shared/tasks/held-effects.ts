@@ -1,6 +1,6 @@
 import { BRAND } from '../brand.ts'
 
-/** So long the person can answer an action that waits for them. */
+/** How long an action waits for the person's answer. */
 export const HELD_EFFECT_TTL_MS = 7 * 24 * 60 * 60_000
 
 /** What the model reads when an action waits for the person's answer. */

@@ -185,7 +185,7 @@ export class ApprovalBridge {
     for (const id of this.#pendingIds(threadId)) this.#take(id)?.answer({ decision: 'deny', reason })
   }
 
-  /** For words of the person: they may make outdated what a card shows, or one that opens before the agent reads them. */
+  /** Until the agent has read what the person wrote, a card may show what they no longer want. */
   denyUntilRead(threadId: string, reason: string): void {
     this.#unread.set(threadId, reason)
     this.denyThreadPending(threadId, reason)

@@ -164,7 +164,7 @@ export class AnthropicClient {
         if (!retryable || hasRelayed || attempt >= retries || delay > MAX_RETRY_AFTER_MS) {
           return { kind: 'error', ...failure }
         }
-        // Many short waits are too long for the daemon, too.
+        // Many waits, each too short for a ping, would together be too long a silence for the daemon.
         if (betweenTries) onEvent({ type: 'ping' })
         const wait = sleep(delay, signal)
         await withKeepAlive(betweenTries?.(wait) ?? wait, onEvent)

@@ -173,7 +173,8 @@ function gaveWayToEditor(field: Element, place: Element | null, text: string): b
 
 /**
  * Takes an option by its text, which is all that the agent and the person know of it, and else by its value. But "38" may
- * be the value of size 40: so if any text contains "38", as "38 EU" or that of a size sold out does, no other counts.
+ * be the value of size 40. So where a text contains "38", such as "38 EU" or that of a size sold out, only such options
+ * count.
  */
 function choose(list: HTMLSelectElement, text: string): InteractionRefusal | undefined {
   const all = [...list.options]

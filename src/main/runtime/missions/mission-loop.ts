@@ -134,7 +134,7 @@ export class MissionLoop {
 
   /** All waiting Missions look again: the question's task may have been deleted, and then belongs to none any more. */
   noteQuestionClosed(threadId: string): void {
-    // The answer is queued there. It begins a turn, also after a failed one, and the Mission looks again when that ends.
+    // The answer is queued there and begins a turn at once, even after a failed one. The Mission looks again at its end.
     if (listQueuedThreadIds(this.#db).includes(threadId)) return
     for (const run of listLiveMissionRuns(this.#db))
       if (run.state === 'needs_you') this.#reconsider(run, { isAnswered: false })
@@ -145,7 +145,7 @@ export class MissionLoop {
     const run = running ? undefined : this.#runForThread(threadId)
     if (run?.state !== 'needs_you') return
     // The person may have answered what the Mission waits for: in a specialist, or while its own turn was still ending.
-    // If that turn has failed, it is decided already.
+    // Anything else that its own turn has ended in, such as a failure, stands.
     if (run.endedReason === WAITING.reason || !this.#ownLiveRun(threadId))
       this.#reconsider(run, { isAnswered: getThread(this.#db, threadId)?.restsWith === null })
   }
@@ -305,7 +305,7 @@ export class MissionLoop {
   /** Whether a turn of the task, or of one below it, is under way or will begin by itself. */
   #isTreeAtWork(conversationId: string): boolean {
     const { isBusy, hasFailed } = this.#options
-    // Behind a failed turn a message waits for the person.
+    // Behind a failed turn a message waits until the person goes on there.
     const queued = listQueuedThreadIds(this.#db).filter(threadId => !hasFailed(threadId))
     return [conversationId, ...descendantsOf(this.#db, conversationId)].some(id => {
       const threadId = threadForConversation(this.#db, id)?.id ?? ''

@@ -35,7 +35,7 @@ export function continueAfterHandBack({ link, events, threads, sender }: HandBac
     if (!conversationId) return
     try {
       const { turns } = await link.request('thread/turns/list', { threadId, limit: 1 })
-      // That is the only button there, also for who does not want to sign in.
+      // That is the only button there, also for whoever does not want to sign in.
       const news =
         'The person has handed the browser back to you. They may have decided against what is still undone there.'
       for (const { id: turnId } of turns)

@@ -18,7 +18,8 @@ export function startScreencast(session: CdpSession, onPicture: (picture: Pictur
   const unsubscribe = session.on('Page.screencastFrame', ({ data, metadata, sessionId }) => {
     // At once: the engine drops frames while it waits for this, and the dropped one may be the page's last.
     fireAndForget(session.send('Page.screencastFrameAck', { sessionId }))
-    // The engine encodes several at a time, so an older one may come last. By more than a second only the clock goes back.
+    // The engine encodes several at a time, so an older one may come last. One that seems older by more than a
+    // second is new: the clock was set back.
     const { timestamp = 0, deviceWidth } = metadata
     if (timestamp < newest && timestamp > newest - 1) return
     newest = timestamp

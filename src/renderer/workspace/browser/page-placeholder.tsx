@@ -32,7 +32,7 @@ export function PagePlaceholder({ threadId }: { threadId: string }) {
       aria-label="Web page"
       className="mb-2 flex-1 bg-card"
       onClick={event => focusView(event.currentTarget)}
-      // Enter counts on its release, as a blank does: held a little long, it would go on in the page and send a form.
+      // Enter counts on release, as the space bar does: held a little long, it would go on in the page and send a form.
       onKeyDown={event => event.key === 'Enter' && event.preventDefault()}
       onKeyUp={event => event.key === 'Enter' && event.currentTarget.click()}
     />

@@ -147,8 +147,8 @@ export class SavedTaskScheduler {
   async #execute(task: SavedTaskRecord, run: SavedTaskRun): Promise<{ conversationId: string }> {
     const { conversations, threads } = this.#options
     // The task that it was saved from may be deleted by now. Those of its runs had the same starting point.
-    const earlier = [task.sourceConversationId, ...listRuns(this.#db, task.id).map(run => run.conversationId)]
-    const [there] = earlier.flatMap(id => getConversation(this.#db, id ?? '') ?? [])
+    const ids = [task.sourceConversationId, ...listRuns(this.#db, task.id).map(run => run.conversationId)]
+    const [source] = ids.flatMap(id => getConversation(this.#db, id ?? '') ?? [])
     this.#starting.add(run.id)
     try {
       const { id: conversationId, threadId } = await conversations.create({
@@ -158,7 +158,7 @@ export class SavedTaskScheduler {
         cwd: task.workspacePath,
         tier: task.modelAlias ?? undefined,
         webEnabled: task.webEnabled,
-        assistantProfile: there?.assistantProfile,
+        assistantProfile: source?.assistantProfile,
         profile: 'standard',
         parentConversationId: null,
       })

@@ -23,7 +23,7 @@ interface WorkspacePanelProps {
   activeTab: PanelTab
   chosenFile: ChosenFile | undefined
   onActiveTabChange: (tab: PanelTab) => void
-  onSelectedArtifactChange: (artifactId: string) => void
+  onFileChosen: (artifactId: string) => void
 }
 
 /** The card beside the chat: the task's files, its browser, and what it changed and ran. */
@@ -71,7 +71,7 @@ export function WorkspacePanel(props: WorkspacePanelProps) {
             selected={previewedFile(output, props.chosenFile)}
             conversationId={props.conversationId}
             cwd={props.cwd}
-            onSelect={props.onSelectedArtifactChange}
+            onSelect={props.onFileChosen}
           />
         )}
         {shown === 'browser' && <BrowserPane threadId={props.threadId} />}

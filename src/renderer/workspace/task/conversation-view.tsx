@@ -60,7 +60,7 @@ export function ConversationView(props: ConversationViewProps) {
         activeTab={panelTab}
         chosenFile={chosenFile}
         onActiveTabChange={props.onPanelTabChange}
-        onSelectedArtifactChange={chooseFile}
+        onFileChosen={chooseFile}
       />
     </Suspense>
   )

@@ -3,6 +3,7 @@ export const AGENT_LOOP_LIMITS = Object.freeze({
   providerIterations: 8,
   toolCalls: 16,
   toolOutputBytes: 1024 * 1024,
+  /** Begins anew with each answer to an approval card. */
   durationMs: 10 * 60_000,
 })
 

@@ -51,7 +51,7 @@ export function decide(run: MissionRun, context: DecisionContext): Decision {
   }
 }
 
-/** A failed segment is never tried again. */
+/** A failed segment is never tried again. One that sleep or a breakdown has cut short does not get here. */
 function afterFailure({ spendRefused, reported, checkpoint, error }: DecisionContext): Decision {
   if (spendRefused) return OUT_OF_BUDGET
   if (reported && (checkpoint.status === 'blocked' || checkpoint.status === 'needs_user')) return BLOCKED

@@ -15,8 +15,8 @@ export interface HandBackOptions {
 }
 
 /**
- * Lets a task go on once the person has done in its browser what the agent had asked for. The agent ends its turn after
- * it has asked, but the person may be quicker.
+ * Lets a task go on once the person has handed its browser back. The agent ends its turn after it has asked for them, but
+ * they may be quicker.
  */
 export function continueAfterHandBack({ link, events, threads, sender }: HandBackOptions): void {
   const handedBackEarly = new Set<string>()

@@ -153,7 +153,11 @@ test.each<[string, () => ProviderBlock, ApprovalDecision]>([
   const turn = await host.startTurn(threadId, 'Work.')
   expect(await host.ended(turn)).toMatchObject({ status: 'completed' })
   expect(host.history()?.slice(2)).toEqual([
-    ['user', `failed: ${answer.decision === 'hold' ? HELD_EFFECT_RESULT : 'No.'}`, UNFINISHED],
+    [
+      'user',
+      `failed: ${answer.decision === 'hold' ? HELD_EFFECT_RESULT : 'No.'}`,
+      'failed: This has not run, because a message from the person came first.',
+    ],
     ['user', expect.stringContaining('The person added this direction'), 'Only read it.'],
   ])
 })

@@ -13,6 +13,9 @@ export interface ToolCallServices {
   executeTool: ExecuteLocalTool
 }
 
+/** What the model reads of the calls that were left out, so that it can decide on them anew. */
+const LEFT_OUT = 'This has not run, because a message from the person came first.'
+
 /** Runs what the model asks for during one turn and gives it the results, both within the turn's limits. */
 export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun) {
   const { state, turn, running, signal, timeLeft } = run
@@ -51,7 +54,9 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
     } finally {
       // Cut short, the model must still learn of the calls that did run. When none did, the next turn answers them all.
       if (results.length > 0) {
-        const rest = uses.slice(results.length).map(({ id }) => unfinishedToolResult(id))
+        const rest = uses
+          .slice(results.length)
+          .map(({ id }) => ({ ...unfinishedToolResult(id), ...(goesOn && { content: LEFT_OUT }) }))
         const content = [...results, ...rest, ...(goesOn ? closing : [])]
         appendProviderMessage(store, state, { role: 'user', content })
       }

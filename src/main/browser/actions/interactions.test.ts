@@ -180,7 +180,7 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
 
 test('a field takes what it understands, and otherwise keeps what it had and says so', async () => {
   const { agent, open, refs, authorize, views } = await startBrowser({
-    '/': `<select title=Size><option value=37>36<option value=38>37<option value=39 disabled>38<option value=xl>44<option value=45>46 EU<option value=46>47 EU</select>
+    '/': `<select title=Size><option value=37>36<option value=38>37<option value=39 disabled>38<option value=xl>44<option value=xxl>xl wide<option value=45>46 EU<option value=46>47 EU</select>
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">

@@ -172,13 +172,13 @@ function gaveWayToEditor(field: Element, place: Element | null, text: string): b
 }
 
 /**
- * Takes an option by its text, which is all that the agent and the person know of it, and else by its value. But "38" may
- * be the value of size 40. So where a text contains "38", such as "38 EU" or that of a size sold out, only such options
- * count.
+ * Takes an option by its text, which is all that the agent and the person know of it, and else by its value, such as "en".
+ * But "38" may be the value of size 40. So where a text contains that number, such as "38 EU" or that of a size sold out,
+ * only such options count.
  */
 function choose(list: HTMLSelectElement, text: string): InteractionRefusal | undefined {
   const all = [...list.options]
-  const alike = all.filter(({ label }) => label.includes(text.trim()))
+  const alike = all.filter(({ label }) => /\d/.test(text) && label.includes(text.trim()))
   const options = (alike.length > 0 ? alike : all).filter(option => !option.matches(':disabled'))
   const wanted =
     options.find(({ label }) => label.trim() === text.trim()) ?? options.find(({ value }) => value === text)

@@ -65,6 +65,8 @@ export function bindNotifications(options: NotificationOptions): void {
 
   client.on('turn/started', ({ threadId, turn }) => {
     threads.setLastError(threadId, null)
+    // A turn begins with all that was written before it.
+    approvals.bridge.noteRead(threadId)
     events.raise('turnStarted', { threadId, turn })
     streams.emit(threadId, { kind: 'turnStarted', turn })
   })

@@ -43,9 +43,12 @@ interface Interruption {
   withLeader?: boolean
 }
 
-/** What the agent reads of an action when the person has written a message while its card was open. */
+/**
+ * What the agent reads of an action when the person has written a message while its card was open. The timeline shows the
+ * beginning.
+ */
 const ANSWERED_IN_WORDS =
-  'A message from the person came first, so this has not run. It was not refused: read the message, and ask again if the action is still needed. Only a button on the card can allow it: if the message says "yes", tell them so as you ask again.'
+  'This has not run, since a message from the person came first. It was not refused: read the message, and ask again if the action is still needed. Only a button on the card can allow it: if the message says "yes", tell them so as you ask again.'
 
 /** The way in for every message: it starts a turn, joins the running one, or waits in the thread's durable queue. */
 export class MessageSender {

@@ -156,7 +156,7 @@ test.each<[string, () => ProviderBlock, ApprovalDecision]>([
     [
       'user',
       `failed: ${answer.decision === 'hold' ? HELD_EFFECT_RESULT : 'No.'}`,
-      'failed: This has not run, because a message from the person came first.',
+      'failed: This has not run, since a message from the person came first.',
     ],
     ['user', expect.stringContaining('The person added this direction'), 'Only read it.'],
   ])

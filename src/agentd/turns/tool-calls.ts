@@ -8,13 +8,13 @@ import { appendProviderMessage } from './provider-history.ts'
 import type { TurnRun } from './run-turn.ts'
 import { ApprovalEndedTurn } from './turn-ending.ts'
 
+/** For the rest of a step after an action that the person has answered in words. */
+const LEFT_OUT = { success: false, text: 'This has not run, since a message from the person came first.' }
+
 export interface ToolCallServices {
   store: ThreadStore
   executeTool: ExecuteLocalTool
 }
-
-/** What the model reads of the calls that were left out, so that it can decide on them anew. */
-const LEFT_OUT = 'This has not run, because a message from the person came first.'
 
 /** Runs what the model asks for during one turn and gives it the results, both within the turn's limits. */
 export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun) {
@@ -54,9 +54,8 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
     } finally {
       // Cut short, the model must still learn of the calls that did run. When none did, the next turn answers them all.
       if (results.length > 0) {
-        const rest = uses
-          .slice(results.length)
-          .map(({ id }) => ({ ...unfinishedToolResult(id), ...(goesOn && { content: LEFT_OUT }) }))
+        const left = uses.slice(results.length)
+        const rest = left.map(use => (goesOn ? resultBlock(use, LEFT_OUT) : unfinishedToolResult(use.id)))
         const content = [...results, ...rest, ...(goesOn ? closing : [])]
         appendProviderMessage(store, state, { role: 'user', content })
       }

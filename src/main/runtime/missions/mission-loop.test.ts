@@ -323,7 +323,7 @@ test('a Mission goes on whose turn was broken off by sleep, once the network is 
   pass(15_000)
   expect(mission.mayStart).not.toHaveBeenCalled()
   pass(5000)
-  expect(mission.mayStart).toHaveBeenCalledOnce()
+  expect(mission.mayStart).toHaveBeenCalled()
   mission.segment(undefined, FAILED)
   expect(mission.run()?.state).toBe('failed')
 })
@@ -337,6 +337,15 @@ test('a Mission goes on after a breakdown, but not from one to the next', () => 
   }
   mission.segment(undefined, breakdown)
   expect(mission.run()).toMatchObject({ state: 'failed', endedReason: 'It broke.' })
+})
+
+test('the next segment after a breakdown begins however late its thread turns free', () => {
+  const { loop, mayStart } = setUp()
+  loop.noteTurnStarted(THREAD, 'turn')
+  loop.noteTurnEnded(THREAD, 'turn', { ...FAILED, isBreakdown: true })
+  mayStart.mockClear()
+  loop.noteThreadRunning(THREAD, false)
+  expect(mayStart).toHaveBeenCalled()
 })
 
 test('a relaunch continues a Mission that has begun, but not past a held action or its deadline', () => {

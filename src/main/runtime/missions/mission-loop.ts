@@ -143,6 +143,9 @@ export class MissionLoop {
   noteThreadRunning(threadId: string, running: boolean): void {
     this.#liveForThread(threadId)?.clock.setRunning(threadId, running, this.#now())
     const run = running ? undefined : this.#runForThread(threadId)
+    // The next segment was queued while the thread still counted as busy, and after a failure no queue goes on by itself.
+    if (run?.state === 'running' && this.#ownLiveRun(threadId))
+      this.#startQueued(run.conversationId, threadId)
     if (run?.state !== 'needs_you') return
     // The person may have answered what the Mission waits for: in a specialist, or while its own turn was still ending.
     // Anything else that its own turn has ended in, such as a failure, stands.

@@ -78,7 +78,9 @@ test('a load that hangs ends well when it is stopped, and is not taken for the n
 
 test('when a page does not finish loading, the agent is told whether there is anything to read', async () => {
   const hang = vi.fn()
-  const { open, read, site, views } = await startBrowser({ '/': 'Bread 3.20<img src=/hang>', '/hang': hang })
+  // Written by a script: the engine asks for other pictures before it has read the text in front of them.
+  const page = 'Bread 3.20<script>document.write("<img src=/hang>")</script>'
+  const { open, read, site, views } = await startBrowser({ '/': page, '/hang': hang })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   let requests = 0

@@ -51,3 +51,22 @@ test('each source is cited once, by its address and title', () => {
     { title: 'https://a.example/', url: 'https://a.example/' },
   ])
 })
+
+test('a quotation from a fetched page names its address, unless another page bears the same title', () => {
+  const fetched = (url: string, title: string) => ({
+    type: 'web_fetch_tool_result',
+    content: { type: 'web_fetch_result', url, content: { type: 'document', title } },
+  })
+  const quoting = (title: string | null) => ({
+    type: 'text',
+    citations: [{ type: 'char_location', document_title: title, cited_text: 'Rye.' }],
+  })
+  const earlier = [fetched('https://a.example/', 'Bread'), fetched('https://a.example/home', 'Home')]
+  const content = [
+    fetched('https://b.example/home', 'Home'),
+    ...['Bread', 'Home', 'note.txt', null].map(quoting),
+  ]
+  expect(extractWebCitations(content, [{ role: 'assistant', content: earlier }])).toEqual([
+    { title: 'Bread', url: 'https://a.example/', citedText: 'Rye.' },
+  ])
+})

@@ -1,5 +1,5 @@
 import type { SourceReference } from '../../shared/tasks/message-parts.ts'
-import type { ProviderBlock } from '../contracts.ts'
+import type { ProviderBlock, ProviderMessage } from '../contracts.ts'
 import { listOf, recordOf, stringOf } from '../lenient-json.ts'
 import type { ServerTool } from '../model/cache-discipline.ts'
 import { WEB_TOOL_LIMITS } from '../turn-limits.ts'
@@ -53,18 +53,33 @@ function failed(tool: 'search' | 'fetch', content: unknown): WebResult {
   return { sources: [], ...(code && { error: `Web ${tool} failed: ${code}.` }) }
 }
 
-/** The sources that the model's text names, each once. */
-export function extractWebCitations(content: readonly ProviderBlock[]): SourceReference[] {
+/** The sources that the model's text names, each once. `history` may hold the pages that it quotes. */
+export function extractWebCitations(
+  content: readonly ProviderBlock[],
+  history: readonly ProviderMessage[] = [],
+): SourceReference[] {
   const found = new Map<string, SourceReference>()
+  const blocks = [...history.flatMap(message => message.content), ...content]
   for (const citation of content.flatMap(block => listOf(block.citations)).map(recordOf)) {
-    const url = stringOf(citation.url) || stringOf(citation.source)
+    const pageTitle = stringOf(citation.document_title)
+    const url = stringOf(citation.url) || stringOf(citation.source) || addressOfFetched(pageTitle, blocks)
     if (!safePublicUrl(url)) continue
-    const title = stringOf(citation.title) || url
+    const title = stringOf(citation.title) || pageTitle || url
     const key = JSON.stringify([url, title])
     const citedText = stringOf(citation.cited_text)
     if (!found.has(key)) found.set(key, { title, url, ...(citedText && { citedText }) })
   }
   return [...found.values()]
+}
+
+/** A quotation from a fetched page bears only the page's title. Where several pages share it, none can be named. */
+function addressOfFetched(title: string, blocks: readonly ProviderBlock[]): string {
+  const pages = blocks
+    .filter(({ type }) => type === 'web_fetch_tool_result')
+    .map(({ content }) => recordOf(content))
+    .filter(page => title !== '' && recordOf(page.content).title === title)
+  const [address = '', ...others] = new Set(pages.map(({ url }) => stringOf(url)))
+  return others.length === 0 ? address : ''
 }
 
 export function safePublicUrl(url: string): boolean {

@@ -103,7 +103,8 @@ export async function modelStep(
   // Without an "await" from here to the turn's end: what the person adds either keeps the turn going or is refused.
   const isFinal = toolUses.length === 0 && stopReason !== 'pause_turn' && running.steering.length === 0
   finishReasoning({})
-  finishMessage({ phase: isFinal ? 'final' : 'commentary', citations: extractWebCitations(content) })
+  const citations = extractWebCitations(content, state.providerMessages)
+  finishMessage({ phase: isFinal ? 'final' : 'commentary', citations })
   appendProviderMessage(store, state, { role: 'assistant', content, stopReason })
   return { usage, toolUses, isFinal }
 }

@@ -112,6 +112,26 @@ test('a task that reads only a part of what others said, or of their list, is to
   expect(await listed(1)).toEqual([100, 'Only the most recently active tasks are listed.'])
 })
 
+test('a task reads where the newest answer of another one comes from', async () => {
+  const { orvo, use } = await startWithLeader()
+  const other = await orvo.createTask({ webEnabled: true })
+  const url = 'https://bern.example/'
+  const result = { type: 'web_fetch_result', url, content: { type: 'document', title: 'Bern' } }
+  const citation = { type: 'char_location', cited_text: '134,506', document_index: 0, document_title: 'Bern' }
+  orvo.service.model([
+    { type: 'server_tool_use', id: 'srvtoolu_1', name: 'web_fetch', input: { url } },
+    { type: 'web_fetch_tool_result', tool_use_id: 'srvtoolu_1', content: result },
+    { ...say('Bern has 134,506 people.'), citations: [citation] },
+  ])
+  await other.send('How many people live in Bern?')
+  await other.idle()
+  expect((await use('read_task', { task_id: other.id })).task.recent_messages.at(-1)).toEqual({
+    role: 'assistant',
+    text: 'Bern has 134,506 people.',
+    sources: [{ title: 'Bern', url }],
+  })
+})
+
 test('a task hands on the web only if it has the web itself', async () => {
   const online = await startWithLeader({ webEnabled: true })
   await online.create({ web_enabled: true }, 1)

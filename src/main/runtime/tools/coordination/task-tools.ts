@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/identifiers.ts'
-import { messageText } from '../../../../shared/tasks/message-parts.ts'
+import { type MessagePart, messageText } from '../../../../shared/tasks/message-parts.ts'
 import { countRelayedMessage, getThread, listMessages, threadForConversation } from '../../../db/index.ts'
 import { taskOutcome } from '../../delegation/task-outcome.ts'
 import { taskExecutionState } from '../../threads/execution-state.ts'
@@ -60,11 +60,14 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           ...(await taskOutcome(coordination, task.id)),
           recent_messages: listMessages(db, task.id, { limit: 16 }).map(({ authorId, parts }, at, all) => {
             const files = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact.name] : []))
+            // The newest is the task's answer.
+            const isAnswer = at === all.length - 1
+            const sources = isAnswer ? sourcesOf(parts) : []
             return {
               role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
-              // The newest is the task's answer.
-              text: beginningOf(messageText(parts), at === all.length - 1 ? 10_000 : 2000),
+              text: beginningOf(messageText(parts), isAnswer ? 10_000 : 2000),
               ...(files.length > 0 && { files }),
+              ...(sources.length > 0 && { sources }),
             }
           }),
         },
@@ -117,6 +120,11 @@ export function taskTools(coordination: Coordination): ToolHandlers {
     },
   }
 }
+
+const sourcesOf = (parts: readonly MessagePart[]) =>
+  parts.flatMap(part =>
+    part.type === 'citation' ? [{ title: part.citation.title, url: part.citation.url }] : [],
+  )
 
 const beginningOf = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}… (${text.length - length} more characters)` : text

@@ -64,7 +64,7 @@ export const DYNAMIC_TOOL_SPECS: Record<DynamicToolName, DynamicToolSpec> = {
   },
   create_task: {
     description:
-      'Create a new bounded work task and start it with an instruction. For parallel software construction, set isolate_worktree=true with workspace_path. Without workspace_path the task has no folder, and without web_enabled neither web, browser nor connectors.',
+      'Create a new bounded work task and start it with an instruction. For parallel software construction, set isolate_worktree=true with workspace_path: it then starts from the last commit, without uncommitted changes or node_modules. Without workspace_path the task has no folder, and without web_enabled neither web, browser nor connectors.',
     args: z.strictObject({
       title: textUpTo(200),
       instruction: textUpTo(200_000),

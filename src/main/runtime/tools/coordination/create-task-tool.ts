@@ -79,6 +79,7 @@ export function createTaskTool(coordination: Coordination): ToolHandler {
           ? { isolated: true, path: worktree.path, branch: worktree.branch, base_commit: worktree.baseCommit }
           : { isolated: false },
         receipt,
+        note: 'Documents that it creates show in that task and in the Library, not in yours: tell the person where.',
       })
     } catch (error) {
       await discard(id, worktree)

@@ -75,9 +75,16 @@ function textsWithSubjects(elements: RawElement[]): string[] {
 
 function referenced(raw: RawElement): ReferencedElement {
   const { number, selector, signature, tag, role, name, text, consequential, subject } = raw
-  const called = name || text
-  // The words beside a choice are often its name.
-  const description = [role || tag, called, subject !== called && subject]
+  // The text of a list, also of one in a form, is all its choices, and that of a frame its address.
+  const caption = ['form', 'select', 'iframe'].includes(tag) ? '' : text
+  const description = [
+    role || tag,
+    caption,
+    // Mostly it is the caption, or the beginning of a long one.
+    !caption.startsWith(name) && name,
+    // The words beside a choice are often its name.
+    subject !== caption && subject !== name && subject,
+  ]
     .filter(Boolean)
     .join(' — ')
     .slice(0, MAX_DESCRIPTION_CHARS)

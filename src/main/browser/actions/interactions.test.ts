@@ -40,7 +40,8 @@ test('a field is called what stands beside it, with its kind, on the card too', 
   const { agent, open, refs, authorize } = await startBrowser({
     '/': `<label><input type=radio name=menu> Meat</label><input type=radio id=v name=menu><label for=v>No <b>meat</b></label>
       <label>Area <select><option>Terrace</option></select></label><label>Notes <textarea>secret</textarea></label>
-      <p id=when>Your day</p><input type=date aria-labelledby="when gone"><input name=zip><x-box>Or <b>fish</b></x-box><script>
+      <p id=when>Your day</p><input type=date aria-labelledby="when gone"><input name=zip><select name=guests><option>2</select>
+      <button name=item>Order cake</button><x-box>Or <b>fish</b></x-box><script>
       customElements.define('x-box', class extends HTMLElement {
         constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '<label><input type=checkbox><slot></slot></label>' }
       })</script>`,
@@ -54,6 +55,8 @@ test('a field is called what stands beside it, with its kind, on the card too', 
     ['textarea, filled', 'Notes'],
     ['date', 'Your day'],
     ['input', 'zip'],
+    ['select, 2', 'guests'],
+    ['button', 'Order cake'],
     ['checkbox', 'Or fish'],
   ])
   await agent({ kind: 'click', target: (await refs())('No meat') })
@@ -159,7 +162,7 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
     [site, 'input — City'],
     [site, 'input — City'],
     [site, 'input — City'],
-    [site, 'button — Second'],
+    [site, 'button — Save — Second'],
   ])
   expect(JSON.stringify(receipts)).not.toContain('script')
 
@@ -470,6 +473,8 @@ test('a clock beside an element may tick on between the card and the click, and 
   const pages: Record<string, string> = {
     '/code': '<p><input placeholder=Phone></p><p><input placeholder=Code><i></i></p>',
     '/pay': '<p><i></i><button>Pay now</button></p>',
+    '/cakes': '<button title=Cake>Order <i></i></button>',
+    '/likes': '<button title=Thanks>Like <i></i></button>',
     '/slides': ['Sofa', 'Lamp', 'Sofa', 'Lamp']
       .map(name => `<p><b>${name}</b><i></i><button>Buy now</button></p>`)
       .join(''),
@@ -487,6 +492,8 @@ test('a clock beside an element may tick on between the card and the click, and 
     ['/pay', 'Pay now', 'Rest\u00adzeit:09:58', 'Rest\u00adzeit:09:51', true],
     ['/pay', 'Pay now', '9m58s', '9m51s', true],
     ['/slides', 'Buy now', '9:58', '9:51', true],
+    ['/likes', 'Thanks', '203', '204', true],
+    ['/cakes', 'Cake', 'one', 'ten', false],
     ['/pay', 'Pay now', '1003 EUR', '1004 EUR', false],
     ['/pay', 'Pay now', '请求书2031', '请求书2032', false],
     ['/pay', 'Pay now', '报告2.pdf', '报告3.pdf', false],

@@ -47,13 +47,13 @@ test('what has the same name is told apart by what it belongs to', async () => {
 test('a large frame is listed with its address, which the agent has to open, and nobody is asked about a click on it', async () => {
   const address = `/widget?${'x'.repeat(300)}`
   const { agent, open, site, authorize } = await startBrowser({
-    '/': `<iframe src="${address}" width=400 height=400></iframe><iframe src=/advertisement width=300 height=600></iframe>
+    '/': `<iframe name=booking src="${address}" width=400 height=400>No frames?</iframe><iframe src=/advertisement width=300 height=600></iframe>
       <iframe src=/film width=800 height=600 allowfullscreen></iframe><iframe width=800 height=600></iframe>
       <iframe src="" width=800 height=600></iframe>`,
   })
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })
-  expect(elements).toMatchObject([{ tag: 'iframe', text: site + address }])
+  expect(elements).toMatchObject([{ tag: 'iframe', name: 'booking', text: site + address }])
   const target = { ref: elements[0]?.ref ?? '' }
   await expect(agent({ kind: 'click', target })).rejects.toThrow('open-the-address-of-this-frame')
   expect(authorize).not.toHaveBeenCalled()

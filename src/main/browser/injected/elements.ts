@@ -19,7 +19,10 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     attribute('aria-label'),
     captionOf(element),
     labelOf(element),
-    ...['placeholder', 'title', 'name'].map(attribute),
+    ...['placeholder', 'title'].map(attribute),
+    // Their text is all the choices in them, or what a browser without frames would show.
+    matches(element, 'form, select, iframe') ? '' : text,
+    attribute('name'),
   ]
   const name = clean(labels.find(Boolean) ?? text, 160)
   const consequential = consequentialUses(element)
@@ -31,6 +34,8 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     tag,
     ...['role', 'id', 'name', 'type'].map(attribute),
     mayCountDown ? name.replace(/\d/g, '') : name,
+    // Of other buttons it may count something, as in "Like 203".
+    consequential.includes('click') && text,
     consequential,
   ])
   const role = isWholePage(element) ? 'current page' : attribute('role') || fieldTypeOf(element)

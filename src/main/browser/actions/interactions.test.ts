@@ -184,6 +184,7 @@ test('the agent fills, types, presses and clicks by reference, each after its ow
 test('a field takes what it understands, and otherwise keeps what it had and says so', async () => {
   const { agent, open, refs, authorize, views } = await startBrowser({
     '/': `<select title=Size><option value=37>36<option value=38>37<option value=39 disabled>38<option value=xl>44<option value=xxl>xl wide<option value=45>46 EU<option value=46>47 EU</select>
+      <select title=Choice><option value=5>15 kg<option value=1>1.000 g<option value=9>09 kg<option value=0>March<option value=7>49,90&nbsp;€</select>
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
@@ -207,6 +208,11 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Size', '38', 'no-such-option.'],
     ['Size', '46', 'no-such-option.'],
     ['Size', 'Huge', 'no-such-option.'],
+    ['Choice', '5', 'no-such-option.'],
+    ['Choice', '1', 'no-such-option.'],
+    ['Choice', '0', 'no-such-option.'],
+    ['Choice', '9', 'filled'],
+    ['Choice', '49,90 €', 'filled'],
     ['Day', '2026-03-07', 'filled'],
     ['Day', '7 March', 'value-not-accepted.'],
     ['Count', 'three', 'value-not-accepted.'],
@@ -227,7 +233,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
   }
   const values = `[...document.querySelectorAll('select, input, b')].map(field => field.value ?? field.ariaValueNow)`
   expect(await views.all[0]?.page.run(values)).toEqual([
-    ...['38', '2026-03-07', '3', 'on', '', 'Ada', '14 March'],
+    ...['38', '7', '2026-03-07', '3', 'on', '', 'Ada', '14 March'],
     '03',
   ])
   authorize.mockClear()

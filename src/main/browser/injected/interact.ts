@@ -1,7 +1,7 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
 import { elementsIn, matches, treeOf } from './components.ts'
 import { formSubmittedBy } from './consequences.ts'
-import { essenceOf, isEditor } from './element-text.ts'
+import { clean, essenceOf, isEditor } from './element-text.ts'
 import { frameAddressOf, hasFocus, isDisabled, locate } from './elements.ts'
 import { paste } from './paste.ts'
 import { selectorOf } from './snapshot.ts'
@@ -173,18 +173,25 @@ function gaveWayToEditor(field: Element, place: Element | null, text: string): b
 
 /**
  * Takes an option by its text, which is all that the agent and the person know of it, and else by its value, such as "en".
- * But "38" may be the value of size 40. So where a text contains that number, such as "38 EU" or that of a size sold out,
- * only such options count.
+ * But "38" may be the value of size 40: so a text without letters has to be the number with which the option begins.
  */
 function choose(list: HTMLSelectElement, text: string): InteractionRefusal | undefined {
-  const all = [...list.options]
-  const alike = all.filter(({ label }) => /\d/.test(text) && label.includes(text.trim()))
-  const options = (alike.length > 0 ? alike : all).filter(option => !option.matches(':disabled'))
+  const options = [...list.options].filter(option => !option.matches(':disabled'))
+  const asShown = (text: string) => clean(text, text.length)
   const wanted =
-    options.find(({ label }) => label.trim() === text.trim()) ?? options.find(({ value }) => value === text)
+    options.find(({ label }) => asShown(label) === asShown(text)) ??
+    options.find(({ label, value }) => value === text && (/\p{L}/u.test(text) || beginsWith(label, text)))
   if (!wanted) return 'no-such-option'
   list.selectedIndex = wanted.index
   return undefined
+}
+
+/** "09:00" and "9 (€ 240)" begin with the number 9, and "90 kg", "9.5 kg", "9 000 km" and "9/10" do not. */
+function beginsWith(label: string, number: string): boolean {
+  const withoutZeros = (text: string) => text.trim().replace(/^0+(?=\d)/, '')
+  const start = withoutZeros(number)
+  const text = withoutZeros(label)
+  return text.startsWith(start) && !/^[^\p{L}:]?\p{N}/u.test(text.slice(start.length))
 }
 
 /**

@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { copyIndex } from './git/folder-apart.ts'
-import type { Worktree } from './git/git-reach.ts'
-import { headOf, isObjectId } from './git/repository.ts'
+import { headOf, isObjectId, type Worktree } from './git/repository.ts'
 import { type Git, type GitSandbox, gitLines, gitValue, objectsApart, runSteps } from './git/run-git.ts'
 import { type GitStatusEntry, stageEverything, statusOf } from './git/working-state.ts'
 import type { WorktreeReceipt } from './receipts.ts'

@@ -1,6 +1,5 @@
 import { realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
-import type { Worktree } from './git/git-reach.ts'
 import {
   assertHead,
   followPointer,
@@ -8,6 +7,7 @@ import {
   isObjectId,
   readSmallFile,
   resolveRepository,
+  type Worktree,
 } from './git/repository.ts'
 import { childPlace, integrationPlaces, isBelow, MANAGED_BRANCH_PREFIX } from './layout.ts'
 import type { WorktreeReceipt } from './receipts.ts'

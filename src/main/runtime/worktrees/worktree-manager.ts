@@ -5,14 +5,7 @@ import { removeTree } from '../../../node/remove-tree.ts'
 import { serialQueue } from '../../../node/serial-queue.ts'
 import { errMessage } from '../../../shared/err-message.ts'
 import { commitEverything, type WorktreeCommitResult } from './commit.ts'
-import {
-  changeWorktree,
-  gitOf,
-  inRepository,
-  type RepositoryReach,
-  readWorktree,
-  type Worktree,
-} from './git/git-reach.ts'
+import { changeWorktree, gitOf, inRepository, type RepositoryReach, readWorktree } from './git/git-reach.ts'
 import { removeStaleLocks } from './git/mend-repository.ts'
 import {
   assertNotCheckedOut,
@@ -22,6 +15,7 @@ import {
   type Repository,
   resolveCommit,
   verifyBranch,
+  type Worktree,
 } from './git/repository.ts'
 import type { Git, GitSandbox } from './git/run-git.ts'
 import { type GitStatusEntry, statusOf, unfinishedOperations } from './git/working-state.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Worktree } from './git-reach.ts'
+import type { Worktree } from './repository.ts'
 import { type GitSandbox, quoted, runSteps } from './run-git.ts'
 
 /** What git keeps for one worktree besides its head and index: which files are checked out, and parts of the index. */

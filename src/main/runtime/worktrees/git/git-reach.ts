@@ -12,16 +12,8 @@ import { fillFolderApart, putIndexBack } from './folder-apart.ts'
 import { mendRepository, removeStaleLocks } from './mend-repository.ts'
 import { takeInLargeFiles } from './new-large-files.ts'
 import { takeInObjects } from './new-objects.ts'
-import { headOf, headOn, verifyBranch } from './repository.ts'
+import { headOf, headOn, verifyBranch, type Worktree } from './repository.ts'
 import { type Git, type GitSandbox, objectsApart, withGit } from './run-git.ts'
-
-export interface Worktree {
-  path: string
-  branch: string
-  /** Where git keeps its head and index. */
-  gitDir: string
-  commonGitDir: string
-}
 
 type GitWork<T> = (git: Git, sandbox: GitSandbox) => Promise<T>
 

@@ -14,6 +14,14 @@ export interface Repository {
   commonGitDir: string
 }
 
+export interface Worktree {
+  path: string
+  branch: string
+  /** Where git keeps its head and index. */
+  gitDir: string
+  commonGitDir: string
+}
+
 export const isObjectId = (text: string): boolean => /^[0-9a-f]{40}$/.test(text)
 
 /**

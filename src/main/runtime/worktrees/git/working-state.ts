@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import type { Worktree } from './git-reach.ts'
+import type { Worktree } from './repository.ts'
 import { type Git, gitValue } from './run-git.ts'
 
 export interface GitStatusEntry {

@@ -32,19 +32,13 @@ export class ModelAccess {
 
   constructor(options: ModelAccessOptions) {
     this.#options = options
-    const { credentials, notifier, env, resolveBody, missionBudget, onMissionSpendRefused, isStopping } =
-      options
+    const { credentials, env } = options
     this.client = new AnthropicClient({ credentials, log: logTo('model.event'), ...limitsIn(env) })
     this.proxy = new ModelProxy({
+      ...options,
       client: this.client,
       usage: this.#usage,
-      notifier,
       log: logTo('model.proxy'),
-      resolveBody,
-      missionBudget,
-      onMissionSpendRefused,
-      isStopping,
-      isUnattended: options.isUnattended,
       onUsage: update => this.#charge(update),
     })
   }

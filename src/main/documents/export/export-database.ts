@@ -1,7 +1,6 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { errMessage } from '../../../shared/err-message.ts'
-import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
 import { type DbHandle, listMessages, type MessageRecord, type Row } from '../../db/index.ts'
 import { isSafeId } from './entry-names.ts'
 import type { ExportArchive } from './export-archive.ts'
@@ -101,7 +100,7 @@ async function allMessages(db: DbHandle, conversationId: string): Promise<Messag
 }
 
 function* itemsOf(messages: MessageRecord[]): Generator<ThreadItem> {
-  for (const message of messages) yield* messagesToItems([message], LOCAL_USER_ID)
+  for (const message of messages) yield* messagesToItems([message])
 }
 
 /** Sorts once and then fetches by row id: paging with OFFSET would sort the whole table anew for every page. */

@@ -1,6 +1,7 @@
 import { BRAND } from '../../../shared/brand.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { turnAnswers } from '../../../shared/daemon/turn-answers.ts'
+import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
 import { isFromTask, messageText } from '../../../shared/tasks/message-parts.ts'
 import type { MessageRecord } from '../../db/index.ts'
 
@@ -54,10 +55,10 @@ function saidIn(item: ThreadItem): string[] {
 }
 
 /** A timeline made of the stored messages alone, for when the daemon's own is not to be had. */
-export function messagesToItems(messages: readonly MessageRecord[], personId: string): ThreadItem[] {
+export function messagesToItems(messages: readonly MessageRecord[]): ThreadItem[] {
   return messages.map(({ id, turnId, createdAt, authorId, parts }) => {
     const item = { id, turnId: turnId ?? `persisted:${id}`, createdAt }
-    if (authorId === personId) return { ...item, type: 'userMessage', parts }
+    if (authorId === LOCAL_USER_ID) return { ...item, type: 'userMessage', parts }
     const citations = parts.flatMap(part => (part.type === 'citation' ? [part.citation] : []))
     return { ...item, type: 'agentMessage', phase: 'final', text: messageText(parts), citations }
   })

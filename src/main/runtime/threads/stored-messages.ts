@@ -33,7 +33,7 @@ const partsOf = ({ text, citations = [] }: AgentMessageItem): MessagePart[] => [
 ]
 
 export const messagesAsItems = (db: DbHandle, conversationId: string): ThreadItem[] =>
-  messagesToItems(listMessages(db, conversationId, { limit: 1000 }), LOCAL_USER_ID)
+  messagesToItems(listMessages(db, conversationId, { limit: 1000 }))
 
 /** The turns that stored messages imply. How they ended is not stored, so all count as completed. */
 export function syntheticTurns(items: readonly ThreadItem[], threadId: string): TurnRecord[] {

@@ -1,7 +1,6 @@
 import { replaceSharedFile } from '../../../node/replace-file.ts'
 import type { Dialogs } from '../../../platform/contract.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
-import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
 import { type DbHandle, listMessages, type MessageRecord, threadForConversation } from '../../db/index.ts'
 import { conversationMarkdown, messagesToItems } from '../../documents/export/transcript.ts'
 import { requireConversation, UNTITLED } from '../tasks/conversation-summary.ts'
@@ -42,7 +41,7 @@ function storedBefore(first: ThreadItem | undefined, conversationId: string, db:
   do {
     page = listMessages(db, conversationId, { beforeSequence: page[0]?.sequence, limit: PAGE })
     const before = page.filter(({ createdAt }) => first && createdAt < first.createdAt)
-    earlier.unshift(...messagesToItems(before, LOCAL_USER_ID))
+    earlier.unshift(...messagesToItems(before))
   } while (page.length === PAGE)
   return earlier
 }

@@ -46,6 +46,7 @@ test.each<[string, ThreadItem]>([
   ['Update | a.md | Undone', { ...change(['a.md']), resultSummary: 'Applied.', undoStatus: 'undone' }],
   ['Delete | a.md', change(['/x/a.md'], '--- a.md (deleted)')],
   ['Update | a.md', change(['/x/a.md'], '--- a.md\n@@\n-- rye (deleted)')],
+  ['Update | a (deleted)', change(['/x/a (deleted)'], '--- a (deleted)\n@@\n-rye')],
   ['Update 2 files', change(['a', 'b'])],
   ['Searched web | rye | 1 source', web({ input: 'rye', results: [{}] })],
   [

@@ -1,5 +1,6 @@
 import type { ActionKind, DiffStat, ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { isRecord } from '../../../shared/is-record.ts'
+import { countDeletedFiles } from '../../../shared/patch-preview.ts'
 import { basename } from '../../foundation/format/index.ts'
 import { toolWords } from './tool-words.ts'
 
@@ -95,7 +96,7 @@ function describeFileChange(item: ItemOf<'fileChange'>): ItemDescriptor | undefi
 /** Of the file, not of its lines: one that only lost some is still there. */
 function verbFor({ patchPreview }: ItemOf<'fileChange'>): string {
   if (patchPreview.startsWith('+++ ')) return 'Add'
-  return /^--- .* \(deleted\)$/.test(patchPreview) ? 'Delete' : 'Update'
+  return countDeletedFiles(patchPreview) > 0 ? 'Delete' : 'Update'
 }
 
 const SPECIALIST_NEWS = {

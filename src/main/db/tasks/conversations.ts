@@ -6,7 +6,7 @@ import type { DbHandle, Row } from '../sqlite/handle.ts'
 import { pageLimit, whereGiven } from '../sqlite/list-query.ts'
 import { insertRow } from '../sqlite/write-row.ts'
 import { TASKS_AWAITING_PERSON } from './awaiting-person.ts'
-import { MODEL_ALIASES, type ModelAlias } from './threads.ts'
+import { MODEL_ALIASES, type ModelAlias, threadForConversation } from './threads.ts'
 
 export const CONVERSATION_EFFORTS = ['low', 'medium', 'high', 'xhigh'] as const
 export type ConversationEffort = (typeof CONVERSATION_EFFORTS)[number]
@@ -104,6 +104,10 @@ export const descendantsOf = (db: DbHandle, id: string): string[] =>
       id,
     )
     .map(row => reqText(row, 'id'))
+
+/** The ids of the threads of a task and of all below it. */
+export const threadIdsOfTree = (db: DbHandle, id: string): string[] =>
+  [id, ...descendantsOf(db, id)].flatMap(taskId => threadForConversation(db, taskId)?.id ?? [])
 
 export interface ConversationFilter {
   projectId?: string | null

@@ -1,10 +1,9 @@
 import {
-  descendantsOf,
   listConversations,
   searchConversations,
   setConversationArchived,
   setConversationTitle,
-  threadForConversation,
+  threadIdsOfTree,
 } from '../../db/index.ts'
 import type { ConversationsService } from '../../ipc/services.ts'
 import type { MessageSender } from '../sending/message-sender.ts'
@@ -57,11 +56,7 @@ export function conversationsFacade(options: ConversationsFacadeOptions): Conver
     },
     async archive({ conversationId, archived }) {
       assertWritable(db)
-      const stopped =
-        archived &&
-        [conversationId, ...descendantsOf(db, conversationId)].some(id =>
-          threads.isBusy(threadForConversation(db, id)?.id ?? ''),
-        )
+      const stopped = archived && threadIdsOfTree(db, conversationId).some(id => threads.isBusy(id))
       if (archived) await sender.interrupt(conversationId, { archivedWith: conversationId })
       else setConversationArchived(db, conversationId, false)
       return { ...(await get(conversationId)), stopped }

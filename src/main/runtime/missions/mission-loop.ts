@@ -14,7 +14,6 @@ import {
   countQueuedTurns,
   type DbHandle,
   deleteQueuedTurn,
-  descendantsOf,
   enqueueQueuedTurn,
   getMissionRun,
   getThread,
@@ -30,6 +29,7 @@ import {
   setMissionActiveMs,
   setMissionState,
   threadForConversation,
+  threadIdsOfTree,
 } from '../../db/index.ts'
 import { OFFLINE_AFTER_SLEEP_MS } from '../threads/after-sleep.ts'
 import type { ExecutionStreams } from '../threads/execution-streams.ts'
@@ -310,10 +310,7 @@ export class MissionLoop {
     const { isBusy, hasFailed } = this.#options
     // Behind a failed turn a message waits until the person goes on there.
     const queued = listQueuedThreadIds(this.#db).filter(threadId => !hasFailed(threadId))
-    return [conversationId, ...descendantsOf(this.#db, conversationId)].some(id => {
-      const threadId = threadForConversation(this.#db, id)?.id ?? ''
-      return isBusy(threadId) || queued.includes(threadId)
-    })
+    return threadIdsOfTree(this.#db, conversationId).some(id => isBusy(id) || queued.includes(id))
   }
 
   #decide(runId: string, context: Omit<DecisionContext, 'isResting' | 'heldPending'>): void {

@@ -3,6 +3,7 @@ import {
   descendantsOf,
   listHeldPendingEffects,
   threadForConversation,
+  threadIdsOfTree,
 } from '../../db/index.ts'
 
 export interface Questions {
@@ -14,10 +15,7 @@ export interface Questions {
 
 /** Whether an action of the task, or of one below it, is held until the person answers. */
 export const hasHeldEffect = (db: DbHandle, conversationId: string): boolean =>
-  [conversationId, ...descendantsOf(db, conversationId)].some(id => {
-    const threadId = threadForConversation(db, id)?.id
-    return threadId !== undefined && listHeldPendingEffects(db, { threadId }).length > 0
-  })
+  threadIdsOfTree(db, conversationId).some(threadId => listHeldPendingEffects(db, { threadId }).length > 0)
 
 /** Whether a task below this one waits for the person. One at rest waits for nothing. */
 export const hasAskingSpecialist = (

@@ -115,7 +115,7 @@ export class MainRuntime {
     if (approvals.isAsking) return 'an approval is waiting'
     if (office.isBusy) return 'a document is being made'
     if (browsers.service.activeActionCount() > 0) return 'a browser action is running'
-    // Behind a failed turn it waits for the person.
+    // Behind a failed turn it may wait for good.
     if (listQueuedThreadIds(db).some(id => threads.statusOf(id) !== 'error')) return 'a message is queued'
     return null
   }

@@ -103,7 +103,7 @@ export const clearQueuedTurns = (db: DbHandle, threadId: string): number =>
 export const countQueuedTurns = (db: DbHandle, threadId: string): number =>
   countRows(db, 'queued_turns WHERE thread_id = ?', threadId)
 
-/** The threads whose queue goes on by itself. */
+/** The threads in which messages wait, also behind a failed turn, but not those of tasks at rest. */
 export const listQueuedThreadIds = (db: DbHandle): string[] =>
   db
     .all(

@@ -15,7 +15,7 @@ export interface DecisionContext extends TurnEnding {
   isResting: boolean
   /** An action of the Mission or of its children is held until the person answers. */
   heldPending: boolean
-  /** Left out where the deadline does not count: an answer gives a Mission of any age one more segment. */
+  /** False once the person has answered, whatever the time: that gives a Mission of any age one more segment. */
   isPastDeadline?: boolean
 }
 

@@ -308,7 +308,7 @@ export class MissionLoop {
   /** Whether a turn of the task, or of one below it, is under way or will begin by itself. */
   #isTreeAtWork(conversationId: string): boolean {
     const { isBusy, hasFailed } = this.#options
-    // Behind a failed turn a message waits until the person goes on there.
+    // Behind a failed turn a message may wait for good.
     const queued = listQueuedThreadIds(this.#db).filter(threadId => !hasFailed(threadId))
     return threadIdsOfTree(this.#db, conversationId).some(id => isBusy(id) || queued.includes(id))
   }

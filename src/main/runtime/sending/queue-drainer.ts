@@ -41,7 +41,7 @@ export class QueueDrainer {
     this.#options = options
     const { db, link, events } = options
     events.on('messageQueued', ({ threadId }) => this.scheduleQueueDrain(threadId))
-    // Not after a failed turn: what waits behind it waits for the person.
+    // Not after a failed turn: what waits behind it waits until somebody goes on there, or the next daemon starts.
     events.on(
       'statusChanged',
       ({ threadId, status }) => status === 'idle' && this.scheduleQueueDrain(threadId),

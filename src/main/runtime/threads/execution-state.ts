@@ -9,7 +9,7 @@ export interface ExecutionSources {
 }
 
 export interface TaskExecutionState {
-  /** No turn runs, and none will by itself. A task whose last turn failed is idle, and so is one that rests. */
+  /** No turn runs and no message waits. Those in a task at rest do not count, but those behind a failed turn do. */
   idle: boolean
   status: ThreadStatus
   queued: number

@@ -29,7 +29,7 @@ export interface TaskEventMap {
   folderRefused: OfThread & { reason: string }
   /** The daemon would not start the oldest message of a queue. The message is still there. */
   queuedTurnRefused: { queued: QueuedTurn; reason: string }
-  /** The person has done in the task's browser what the agent had asked them for. */
+  /** The person has handed the task's browser back. They may have done nothing of what the agent had asked them for. */
   browserHandedBack: OfThread
   missionEnded: MissionRun
   /**

@@ -45,7 +45,7 @@ export function editingCommands(key: string, modifiers: readonly Modifier[]): st
 
 /**
  * A moment before the page was there. Its events then have the time 0, by which a frame tells a key that a caller presses
- * from one of the person's (`refuse-foreign-keys.ts`).
+ * from one of the person's (`injected/expected-keys.ts`).
  */
 const BEFORE_PAGE = 1
 

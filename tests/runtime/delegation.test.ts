@@ -255,7 +255,7 @@ test.each(['stopped twice', 'deleted'])(
   },
 )
 
-test('what a specialist at rest has asked the person for ends with its leader', async () => {
+test('what an idle specialist has asked the person for ends with its leader', async () => {
   const { orvo, leader } = await startWithLeader()
   const { approvals, threads } = orvo.services
   const child = await orvo.createTask({ parentConversationId: leader.id })

@@ -6,8 +6,8 @@ import { parseRecord, recordOf } from '../lenient-json.ts'
 const tail = Buffer.alloc(2048)
 
 /**
- * Whether a log's last bytes say that its thread is at rest. A turn's last record is its thread's new status, so they
- * do for nearly every thread; where they say nothing, only replaying the log tells.
+ * Whether a log's last bytes say that no turn of its thread runs. A turn's last record is its thread's new status, so
+ * they do for nearly every thread; where they say nothing, only replaying the log tells.
  */
 export function endsAtRest(path: string): boolean {
   for (const line of lastLines(path).reverse()) {

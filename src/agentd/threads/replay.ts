@@ -153,8 +153,8 @@ function applyStored(state: ThreadState, method: string, params: Members): void 
 }
 
 /**
- * Ends the turns and items whose end the log has lost. The last turn of a thread that is not at rest was cut short,
- * which "thread/resume" tells the main process.
+ * Ends the turns and items whose end the log has lost. The last turn of a thread that still counts as working was cut
+ * short, which "thread/resume" tells the main process.
  */
 function endLostWork(state: ThreadState): void {
   const cutShort = isWorking(state.thread.status) ? [...state.turns.keys()].at(-1) : undefined

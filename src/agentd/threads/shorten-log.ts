@@ -6,7 +6,7 @@ import { type RolloutLogs, toLine } from './rollout-log.ts'
 const SHORT_BYTES = 256 * 1024
 
 /**
- * Shortens the log of a thread that rests: most of it are the single words of answers that it also holds whole. A
+ * Shortens the log of an idle thread: most of it are the single words of answers that it also holds whole. A
  * record that a full disk has kept out of it is written now.
  */
 export function shortenLog(logs: RolloutLogs, state: ThreadState): void {

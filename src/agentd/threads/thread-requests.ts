@@ -148,7 +148,7 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       // Killed just before a turn began, or just after it had ended.
       else if (isWorking(state.thread.status)) insistentStore.setStatus(state, 'idle')
       else {
-        // The log's end did not tell that the thread rests. Now it does, and the next start need not ask.
+        // The log's end did not tell that no turn runs. Now it does, and the next start need not ask.
         const params = { threadId, status: state.thread.status }
         logs.append(threadId, { method: 'thread/status/changed', params })
       }

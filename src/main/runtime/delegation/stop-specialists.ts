@@ -13,7 +13,7 @@ export interface SpecialistsOptions {
 
 /**
  * Work that a task has handed on ends with it: else it would go on costing money after Stop, for nobody. That includes
- * what a specialist at rest still asks the person for, since the answer would set it to work again.
+ * what an idle specialist still asks the person for, since the answer would set it to work again.
  */
 export function stopSpecialistsWithTheirLeader({ db, events, sender }: SpecialistsOptions): void {
   events.on('taskStopped', ({ conversationId, archivedWith }) =>

@@ -39,7 +39,7 @@ interface Interruption {
   byPerson?: boolean
   /** The person archives this task, which is the one to stop or its leader: it rests until they go on there. */
   archivedWith?: string
-  /** Its leader is stopped or deleted. */
+  /** Its leader is stopped, deleted or at a limit of its Mission. */
   withLeader?: boolean
 }
 

@@ -6,8 +6,11 @@ import type { ToolArguments } from './tool-arguments.ts'
 
 const MAX_RESULT_LENGTH = 48_000
 
-/** Stands first, since the end is where "truncated" or "nextCursor" would be. */
-const CUT_OFF = 'This answer is too long, and its end is cut off. '
+/** No text within an answer is shortened below this length: dates stay whole, and titles can be recognised. */
+const LEAST_TEXT_LENGTH = 20
+
+/** Stands first, since the end may be cut off, too. */
+const CUT_OFF = 'This answer is too long, and cut off wherever "…" stands. '
 
 /** A call of a tool that the main process serves, once the dispatcher has let it pass. */
 export interface ToolCall {
@@ -30,16 +33,42 @@ export function dynamicToolResult(
   value: string | object,
   artifacts: readonly ArtifactRef[] = [],
 ): DynamicToolResult {
-  const answer = typeof value === 'string' ? value : JSON.stringify(value)
-  const isCutOff = typeof value !== 'string' && answer.length > MAX_RESULT_LENGTH
-  const text = ellipsize(isCutOff ? CUT_OFF + answer : answer, MAX_RESULT_LENGTH)
+  const text = typeof value === 'string' ? value : boundedJson(value)
   return {
     success,
     contentItems: [
-      { type: 'inputText', text },
+      { type: 'inputText', text: ellipsize(text, MAX_RESULT_LENGTH) },
       ...artifacts.map(artifact => ({ type: 'inputArtifact' as const, artifact })),
     ],
   }
+}
+
+/**
+ * Shortens the longest texts, only as far as needed. So a month of meetings with long invitations still has its last
+ * days, and the cursor to the next ones.
+ */
+function boundedJson(value: object): string {
+  const whole = JSON.stringify(value)
+  if (whole.length <= MAX_RESULT_LENGTH) return whole
+  let fitting = LEAST_TEXT_LENGTH
+  let tooLong = MAX_RESULT_LENGTH
+  while (tooLong - fitting > 1) {
+    const middle = Math.floor((fitting + tooLong) / 2)
+    const { length } = CUT_OFF + withTextsUpTo(middle, value)
+    if (length > MAX_RESULT_LENGTH) tooLong = middle
+    else fitting = middle
+  }
+  return CUT_OFF + withTextsUpTo(fitting, value)
+}
+
+/** Texts without a blank stay whole: a part of an id, a link or a cursor is worth nothing. */
+function withTextsUpTo(limit: number, value: object): string {
+  const isTooLong = (member: unknown) =>
+    typeof member === 'string' && member.length > limit && /\s/.test(member)
+  return JSON.stringify(value, function (this: object, key, member) {
+    if (key === 'truncated') return member || Object.values(this).some(isTooLong)
+    return isTooLong(member) ? ellipsize(member, limit) : member
+  })
 }
 
 /** The result of a call whose action was refused or put off: its step then says that nothing ran. */

@@ -50,10 +50,11 @@ test('the agent reads a connected service at once, posts only what the person al
       .toMatchObject({ accepted: true })
   }
 
+  const list = call('connector', { action: 'list' })
   const read = slack('messages.list', { channel: 'C1' })
   // Nobody is asked about what cannot be posted.
   const misshapen = slack('messages.send', { text: 'Where to?' })
-  service.model([read], [misshapen], [post('Never')], [post('Later')], [say('I am waiting.')])
+  service.model([list, read], [misshapen], [post('Never')], [post('Later')], [say('I am waiting.')])
   const task = await orvo.createTask({ cwd: orvo.workspace })
   await orvo.send(task.id, 'Answer the team.')
   await answerCard('Never', 'deny')
@@ -78,8 +79,11 @@ test('the agent reads a connected service at once, posts only what the person al
   const results = blocks
     .filter(({ type }) => type === 'tool_result')
     .map(({ content }) => JSON.stringify(content))
+  // Only the operations of what is connected are listed.
+  expect(results[0]).not.toContain('messages.read')
   expect(results).toEqual(
     [
+      'Takes channel, text, threadTs?.',
       'Lunch? You sent [redacted]',
       'This operation takes channel, text',
       'The connector write was not approved, so nothing changed.',

@@ -13,6 +13,7 @@ export interface Operation<Api> {
 
 interface Definition<Api, Input extends z.ZodObject> {
   title: string
+  /** The fields of the input are added to it. */
   description: string
   input: Input
   /** Refuses what the schema cannot tell, before the person is asked. */
@@ -20,37 +21,30 @@ interface Definition<Api, Input extends z.ZodObject> {
   run(api: Api, input: z.output<Input>): unknown
 }
 
-export function read<Api, Input extends z.ZodObject>(
+export const read = <Api, Input extends z.ZodObject>(
   name: string,
-  { input, check, run, ...shown }: Definition<Api, Input>,
-): Operation<Api> {
-  return {
-    declared: { name, ...shown, risk: 'read', requiresApproval: false },
-    ...checkedRun({ input, check, run }),
-  }
-}
+  definition: Definition<Api, Input>,
+): Operation<Api> => operation(definition, { name, risk: 'read', requiresApproval: false })
 
-export function write<Api, Input extends z.ZodObject>(
+export const write = <Api, Input extends z.ZodObject>(
   name: string,
-  { input, check, run, ...shown }: Definition<Api, Input> & { allowTaskGrant?: true },
-): Operation<Api> {
-  return {
-    declared: { name, ...shown, risk: 'write', requiresApproval: true },
-    ...checkedRun({ input, check, run }),
-  }
-}
+  definition: Definition<Api, Input> & { allowTaskGrant?: true },
+): Operation<Api> => operation(definition, { name, risk: 'write', requiresApproval: true })
 
-function checkedRun<Api, Input extends z.ZodObject>({
-  input: schema,
-  check,
-  run,
-}: Pick<Definition<Api, Input>, 'input' | 'check' | 'run'>): Pick<Operation<Api>, 'assertInput' | 'perform'> {
+function operation<Api, Input extends z.ZodObject>(
+  { description, input: schema, check, run, ...shown }: Definition<Api, Input>,
+  kind: Pick<ConnectorOperation, 'name' | 'risk' | 'requiresApproval'>,
+): Operation<Api> {
   const checked = (given: unknown) => {
     const input = validated(schema, given)
     check?.(input)
     return input
   }
-  return { assertInput: checked, perform: (api, given) => run(api, checked(given)) }
+  return {
+    declared: { ...kind, ...shown, description: `${description} Takes ${inputFields(schema)}.` },
+    assertInput: checked,
+    perform: (api, given) => run(api, checked(given)),
+  }
 }
 
 /** An adapter that is its table of operations. It checks the approval again: a caller may have bypassed the registry. */
@@ -94,15 +88,21 @@ export abstract class TableAdapter<Api> implements ConnectorAdapter {
   }
 }
 
-/** A refusal begins with the operation's fields: the model is told them nowhere else. */
 function validated<Input extends z.ZodObject>(schema: Input, given: unknown): z.output<Input> {
   const parsed = schema.safeParse(given)
   if (parsed.success) return parsed.data
-  const fields = Object.entries<z.ZodType>(schema.shape).map(([name, field]) =>
-    field.safeParse(undefined).success ? `${name} (optional)` : name,
-  )
   const complaints = parsed.error.issues.map(({ path, message }) =>
     path.length > 0 ? `${path.join('.')}: ${message}` : message,
   )
-  throw new Error([`This operation takes ${fields.join(', ') || 'no input'}.`, ...complaints].join('\n'))
+  throw new Error([`This operation takes ${inputFields(schema)}.`, ...complaints].join('\n'))
+}
+
+/** As in "to: string[], cc?: string[], subject". */
+function inputFields({ shape }: z.ZodObject): string {
+  const fields = Object.entries<z.ZodType>(shape).map(([name, field]) => {
+    const isOptional = field.safeParse(undefined).success
+    const isList = field.safeParse(['text']).success
+    return `${name}${isOptional ? '?' : ''}${isList ? ': string[]' : ''}`
+  })
+  return fields.join(', ') || 'no input'
 }

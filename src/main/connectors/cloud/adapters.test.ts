@@ -484,12 +484,7 @@ test('an upload to Drive carries the metadata and the content as two parts', asy
 })
 
 test.each<[Adapter, string, object, string]>([
-  [
-    GitHub,
-    'issues.list',
-    { repository: 'a/b' },
-    'takes owner, repo, state (optional), perPage (optional), page (optional).',
-  ],
+  [GitHub, 'issues.list', { repository: 'a/b' }, 'takes owner, repo, state?, perPage?, page?.'],
   [GitHub, 'account.get', { all: true }, 'This operation takes no input.'],
   [GitHub, 'repo.get', { ...REPO, owner: '..' }, '\nowner: '],
   [GitHub, 'repo.get', { ...REPO, repo: 'a/b?c' }, '\nrepo: '],
@@ -504,6 +499,12 @@ test.each<[Adapter, string, object, string]>([
   [Drive, 'files.update', { fileId: 'f', content: 'é'.repeat(524_289) }, 'Content is limited to 1 MB.'],
   [Drive, 'files.upload', { name: 'a', content: '', mimeType: 'text/plain\r\nX: y' }, '\nmimeType: '],
   [Gmail, 'messages.read', { id: 'm\n' }, '\nid: '],
+  [
+    Gmail,
+    'messages.send',
+    { ...MAIL, to: 'ada@example.org' },
+    'takes to: string[], cc?: string[], bcc?: string[], subject, body.',
+  ],
   [
     Gmail,
     'messages.send',

@@ -28,7 +28,10 @@ export function connectorTool({
     const { registry } = await connectors()
     const action = requiredString(call.args, 'action', 20)
     if (action === 'list') {
-      return dynamicToolResult(true, { connectors: await registry.statuses(), operations: registry.list() })
+      const statuses = await registry.statuses()
+      const connected = statuses.filter(({ state }) => state === 'connected').map(({ id }) => id)
+      const operations = registry.list().filter(({ id }) => connected.includes(id))
+      return dynamicToolResult(true, { connectors: statuses, operations })
     }
     const connectorId = requiredString(call.args, 'connector_id', 100)
     if (action === 'status') return dynamicToolResult(true, await registry.status(connectorId))

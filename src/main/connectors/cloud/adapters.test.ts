@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ConnectorRegistry } from '../connector-registry.ts'
 import { GitHubConnectorAdapter as GitHub } from './github.ts'
 import { GmailConnectorAdapter as Gmail } from './gmail.ts'
@@ -471,6 +471,14 @@ test('a name cannot break out of the search expression of Drive', async () => {
   const { sent } = await call(Drive, 'files.list', { nameContains: "a\\' or 'b" })
   const query = new URLSearchParams(sent?.line.split('?')[1])
   expect(query.get('q')).toBe("trashed=false and name contains 'a\\\\\\' or \\'b'")
+})
+
+test('a Slack message tells the day on which it was written, by the clock of the person', async () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const answer = { ok: true, messages: [{ ts: '1798502400.000100' }] }
+  const { outcome } = await call(Slack, 'messages.list', { channel: 'C1' }, answer)
+  expect(outcome).toMatchObject({ messages: [{ date: '2026-12-28 16:00' }] })
 })
 
 test('an upload to Drive carries the metadata and the content as two parts', async () => {

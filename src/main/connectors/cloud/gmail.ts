@@ -34,7 +34,8 @@ const OPERATIONS: CloudOperation[] = [
   }),
   read('messages.list', {
     title: 'List mail',
-    description: 'Searches Gmail and returns bounded message identifiers.',
+    description:
+      "Searches Gmail, and gives only ids. Reading each mail takes one of the turn's few calls: search narrowly.",
     input: z.strictObject({
       query: text(0, 500).optional(),
       labelIds: z.array(text(1, 100)).max(20).optional(),

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { CONNECTOR_ORIGINS } from '../../../shared/brand.ts'
 import { integer, pathSegment, text } from '../inputs/fields.ts'
-import { instant, isTimeZone, parseInstant, utcText } from '../inputs/instant.ts'
+import { DATES_NEED_A_TIME, instant, isTimeZone, parseInstant, utcText } from '../inputs/instant.ts'
 import { read, write } from '../operation-table.ts'
 import { fieldsOf, filledOrNull, hasId, listOf } from './answer-fields.ts'
 import {
@@ -35,7 +35,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   read('events.list', {
     title: 'List events',
-    description: 'Lists events in a bounded time range.',
+    description: `Lists events in a time range. ${DATES_NEED_A_TIME}`,
     input: z
       .strictObject({ calendarId: CALENDAR_ID, ...RANGE, ...PAGE })
       .refine(endsAfterStart, 'Event range end must be after start.'),
@@ -59,7 +59,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('events.create', {
     title: 'Create an event',
-    description: 'Creates an event without attendees. This operation can be allowed for one task.',
+    description: `Creates an event without attendees. ${DATES_NEED_A_TIME}`,
     allowTaskGrant: true,
     input: z
       .strictObject({

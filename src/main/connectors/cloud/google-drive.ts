@@ -77,7 +77,8 @@ const OPERATIONS: CloudOperation[] = [
   }),
   read('files.download', {
     title: 'Read file content',
-    description: 'Reads the text content of one visible Drive file (up to 256 KB).',
+    description:
+      'Reads one visible text file (up to 256 KB). Google Docs, PDF and Office files cannot be read: the person has to attach them.',
     input: z.strictObject({ fileId: PLAIN_ID }),
     async run(api, { fileId }) {
       const bytes = await api.download(`drive/v3/files/${fileId}?alt=media`, MAX_DOWNLOAD_BYTES)
@@ -96,7 +97,8 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('files.upload', {
     title: 'Create file',
-    description: 'Creates one Drive file. This operation can be allowed for one task.',
+    description:
+      'Creates one text file. Any other kind would arrive broken, also as base64: the person has to upload it.',
     allowTaskGrant: true,
     input: z.strictObject({ name: FILE_NAME, ...CONTENT, parentId: PLAIN_ID.optional() }),
     async run(api, { name, content, mimeType, parentId }) {
@@ -107,8 +109,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('files.update', {
     title: 'Update file',
-    description:
-      'Replaces the content of one visible Drive file. This operation can be allowed for one task.',
+    description: 'Replaces the content of one visible text file.',
     allowTaskGrant: true,
     input: z.strictObject({ fileId: PLAIN_ID, ...CONTENT }),
     check: ({ content }) => refuseMasks(content),

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { CONNECTOR_ORIGINS } from '../../../shared/brand.ts'
+import { localTime } from '../../../shared/local-time.ts'
 import { redactString } from '../../log/index.ts'
 import { ConnectorError } from '../connector-error.ts'
 import { integer, NO_INPUT, text } from '../inputs/fields.ts'
@@ -64,7 +65,8 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('messages.send', {
     title: 'Send Slack message',
-    description: 'Posts one exact message after approval. This can never be approved for a whole task.',
+    description:
+      'Posts one message as the app, not as the person. Only <@USER_ID> notifies somebody, "@Ann" does not.',
     input: z.strictObject({ channel: CHANNEL_ID, text: text(1, 40_000), threadTs: TIMESTAMP.optional() }),
     async run(api, { threadTs, ...message }) {
       const request = jsonRequest(
@@ -137,8 +139,10 @@ function channelResult(answer: unknown) {
 
 function messageResult(answer: unknown) {
   const message = fieldsOf(answer)
+  const ts = filledOrNull(message.ts)
   return {
-    ts: filledOrNull(message.ts),
+    ts,
+    date: ts && localTime(Number(ts) * 1000),
     threadTs: filledOrNull(message.thread_ts),
     user: filledOrNull(message.user) ?? filledOrNull(message.bot_id),
     text: filledOrNull(message.text),

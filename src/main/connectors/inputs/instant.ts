@@ -4,6 +4,10 @@ export const DAY_MS = 86_400_000
 
 const ISO_8601 = /^(\d{4}-\d\d-\d\d)(?:[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d(?::?\d\d)?)?)?$/i
 
+/** For the descriptions of operations that take dates: to a model, a day is a date without a time. */
+export const DATES_NEED_A_TIME =
+  'Dates need a time: 2026-01-05T00:00 is midnight for the person, 2026-01-05 only in UTC.'
+
 /** A text that `parseInstant` can read. */
 export const instant = (refusal = 'Expected an ISO 8601 date-time.') =>
   text(10, 40).refine(value => !Number.isNaN(parseInstant(value)), { error: refusal, abort: true })

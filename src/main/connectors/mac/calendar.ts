@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { ConnectorError } from '../connector-error.ts'
 import { integer, NO_INPUT, text } from '../inputs/fields.ts'
-import { DAY_MS, instant, parseInstant, utcText } from '../inputs/instant.ts'
+import { DATES_NEED_A_TIME, DAY_MS, instant, parseInstant, utcText } from '../inputs/instant.ts'
 import { read, write } from '../operation-table.ts'
 import { CALENDARS_SCRIPT, CREATE_EVENT_SCRIPT, LIST_EVENTS_SCRIPT } from './calendar-scripts.ts'
 import { CONTAINER_NAME, MacConnector, type MacConnectorOptions, type MacOperation } from './mac-connector.ts'
@@ -18,8 +18,7 @@ const OPERATIONS: MacOperation[] = [
   }),
   read('events.list', {
     title: 'List events',
-    description:
-      'Lists events between two dates, optionally limited to one calendar. After them come the repeating events that began before the end of the range, each with its first date, its rule (RRULE) and the dates taken out of it (excludedDates): work out for yourself on which days of the range they fall.',
+    description: `Lists events between two dates. After them come the repeating events that began before the end of the range, each with its first date, its rule (RRULE) and the dates taken out of it (excludedDates): work out for yourself on which days of the range they fall. ${DATES_NEED_A_TIME}`,
     input: z.strictObject({
       calendar: CONTAINER_NAME.optional(),
       start: instant(),
@@ -32,7 +31,7 @@ const OPERATIONS: MacOperation[] = [
   }),
   write('events.create', {
     title: 'Create an event',
-    description: 'Creates one calendar event after explicit approval.',
+    description: `Creates one calendar event. ${DATES_NEED_A_TIME}`,
     allowTaskGrant: true,
     input: z.strictObject({
       calendar: CONTAINER_NAME.optional(),

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { integer, NO_INPUT, text } from '../inputs/fields.ts'
-import { instant, utcText } from '../inputs/instant.ts'
+import { DATES_NEED_A_TIME, instant, utcText } from '../inputs/instant.ts'
 import { read, write } from '../operation-table.ts'
 import { CONTAINER_NAME, MacConnector, type MacConnectorOptions, type MacOperation } from './mac-connector.ts'
 import { CREATE_REMINDER_SCRIPT, LIST_REMINDERS_SCRIPT, LISTS_SCRIPT } from './reminders-scripts.ts'
@@ -29,7 +29,7 @@ const OPERATIONS: MacOperation[] = [
   }),
   write('reminders.create', {
     title: 'Create a reminder',
-    description: 'Creates one reminder after explicit approval.',
+    description: `Creates one reminder. ${DATES_NEED_A_TIME}`,
     allowTaskGrant: true,
     input: z.strictObject({
       title: text(1, 500),

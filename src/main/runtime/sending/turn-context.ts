@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { localTime } from '../../../shared/local-time.ts'
 
 const PLATFORM =
   process.platform === 'darwin'
@@ -17,8 +18,7 @@ export const turnContext = (
   environment: [
     workspaceLine(workspace),
     `Platform: ${PLATFORM}`,
-    // The person's own time, which in UTC may be of another day. Swedish writes it as YYYY-MM-DD hh:mm:ss.
-    `Date: ${new Date().toLocaleString('sv').slice(0, 16)} (${Intl.DateTimeFormat().resolvedOptions().timeZone})`,
+    `Date: ${localTime(Date.now())} (${Intl.DateTimeFormat().resolvedOptions().timeZone})`,
     ...notes,
   ].join('\n'),
   ...(memories !== undefined && { memories }),

@@ -59,6 +59,10 @@ test.each<[string, ThreadItem]>([
   ['Made a deck | Stopped', { ...tool('create_presentation'), status: 'interrupted' }],
   ['Used a connection | Not run', { ...tool('connector'), status: 'failed', decision: 'denied' }],
   [
+    'Used a connection | read messages in Gmail',
+    { ...tool('connector'), input: { connector_id: 'gmail', operation: 'messages.read' } },
+  ],
+  [
     'Used the browser | Waiting for you — nothing ran.',
     { ...tool('browser'), status: 'failed', decision: 'held' },
   ],

@@ -1,3 +1,4 @@
+import { operationWords } from '../../../shared/connections.ts'
 import type { ActionKind, DiffStat, ItemOf, ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { isRecord } from '../../../shared/is-record.ts'
 import { countDeletedFiles } from '../../../shared/patch-preview.ts'
@@ -63,8 +64,7 @@ export function describeItem(item: ThreadItem): ItemDescriptor | undefined {
       return describeFileChange(item)
     case 'dynamicToolCall': {
       if (DELEGATION_TOOLS.includes(item.tool)) return undefined
-      const detail = item.tool === 'memory_commit' ? rememberedFactFromOutput(item.output) : undefined
-      return { title: humanizeToolName(item.tool), detail, icon: 'plug' }
+      return { title: humanizeToolName(item.tool), detail: toolDetail(item), icon: 'plug' }
     }
     case 'subAgentActivity':
       return { title: specialistTitle(item), icon: 'robot' }
@@ -112,6 +112,15 @@ const specialistTitle = ({ kind, agentName }: ItemOf<'subAgentActivity'>): strin
 
 const humanizeToolName = (tool: string): string =>
   TOOL_NAMES.get(tool) ?? (toolWords(tool).replace(/^./, first => first.toUpperCase()) || tool)
+
+function toolDetail({ tool, input, output }: ItemOf<'dynamicToolCall'>): string | undefined {
+  if (tool === 'memory_commit') return rememberedFactFromOutput(output)
+  if (tool !== 'connector' || !isRecord(input)) return undefined
+  const { connector_id: connector, operation } = input
+  return typeof connector === 'string' && typeof operation === 'string'
+    ? operationWords(connector, operation)
+    : undefined
+}
 
 function rememberedFactFromOutput(output = ''): string | undefined {
   try {

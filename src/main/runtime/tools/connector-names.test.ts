@@ -21,6 +21,12 @@ test.each<[string, object, ToolArguments, ToolArguments]>([
     { calendarId: 'ann@a.example' },
     { calendarId: 'ann@a.example' },
   ],
+  [
+    'the title of an issue beside its identifier',
+    { id: 'i1', identifier: 'ENG-7', title: 'Fix the door' },
+    { issueId: 'ENG-7' },
+    { issueId: 'Fix the door (ENG-7)' },
+  ],
   ['an id that nobody has named as it is', { id: 'C1', name: ' ' }, { channel: 'C1' }, { channel: 'C1' }],
 ])('a card shows %s', (_, read, input, shown) => {
   const names = new ConnectorNames()

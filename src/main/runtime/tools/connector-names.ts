@@ -14,10 +14,13 @@ export class ConnectorNames {
 
   remember(connectorId: string, result: unknown): void {
     if (typeof result !== 'object' || result === null) return
-    const { id, name, title } = result as Record<string, unknown>
+    // Linear takes either for an issue, and people use its identifier, as "ENG-7".
+    const { id, identifier, name, title } = result as Record<string, unknown>
     const given = name ?? title
-    if (typeof id === 'string' && typeof given === 'string' && given !== id)
-      this.#names.set(keyOf(connectorId, id), shortened(given))
+    for (const key of [id, identifier]) {
+      if (typeof key === 'string' && typeof given === 'string' && given !== key)
+        this.#names.set(keyOf(connectorId, key), shortened(given))
+    }
     for (const member of Object.values(result)) this.remember(connectorId, member)
   }
 

@@ -176,12 +176,22 @@ test.each<[Adapter, string, Exchange]>([
             { mimeType: 'text/html', body: { data: base64('<p>') } },
             {
               mimeType: 'multipart/alternative',
-              parts: [{ mimeType: 'text/plain', body: { data: base64('Grüße!') } }],
+              parts: [
+                { mimeType: 'text/plain', filename: '', body: { data: base64('Grüße!') } },
+                { mimeType: 'multipart/mixed', parts: [{ filename: 'Bill.pdf' }] },
+              ],
             },
           ],
         },
       },
-      result: { subject: 'New', from: null, replyTo: 'ada@example.org', body: 'Grüße', truncated: true },
+      result: {
+        subject: 'New',
+        from: null,
+        replyTo: 'ada@example.org',
+        attachments: ['Bill.pdf'],
+        body: 'Grüße',
+        truncated: true,
+      },
     },
   ],
   [
@@ -299,8 +309,12 @@ test.each<[Adapter, string, Exchange]>([
     {
       input: { oldest: '1.5', channel: 'C1' },
       line: 'GET /api/conversations.history?channel=C1&limit=15&oldest=1.5',
-      answer: { ok: true, messages: [{ ts: '2.5', bot_id: 'B1' }, {}], has_more: true },
-      result: { messages: [{ user: 'B1', replyCount: 0 }], hasMore: true },
+      answer: {
+        ok: true,
+        messages: [{ ts: '2.5', bot_id: 'B1', files: [{ name: 'Bill.pdf' }] }, {}],
+        has_more: true,
+      },
+      result: { messages: [{ user: 'B1', files: ['Bill.pdf'], replyCount: 0 }], hasMore: true },
     },
   ],
   [

@@ -11,7 +11,7 @@ import {
   type CloudOperation,
   type CloudService,
 } from './cloud-connector.ts'
-import { textOfMessage } from './mime-text.ts'
+import { fileNamesOf, textOfMessage } from './mime-text.ts'
 import { jsonRequest, withQuery } from './requests.ts'
 
 const MAILBOX = '/gmail/v1/users/me'
@@ -158,6 +158,7 @@ function messageResult(answer: unknown, maxChars: number) {
     cc: header('cc'),
     subject: header('subject'),
     date: header('date'),
+    attachments: fileNamesOf(payload),
     snippet: filledOrNull(snippet),
     body: body.slice(0, maxChars),
     truncated: body.length > maxChars,

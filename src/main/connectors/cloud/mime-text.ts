@@ -1,8 +1,17 @@
-import { type Fields, fieldsOf, filledOrNull, listOf } from './answer-fields.ts'
+import { type Fields, fieldsOf, filledOrNull, listOf, stringsOf } from './answer-fields.ts'
 import { textOfHtml } from './html-text.ts'
 
 /** The words of all parts of a message, in their order, with an empty line between them. */
 export const textOfMessage = (message: unknown): string => textsOf(fieldsOf(message)).join('\n\n')
+
+/**
+ * The names of all files in a message. Apple Mail puts a file into only one form of the text, which may be the one that
+ * is not read.
+ */
+export function fileNamesOf(message: unknown): string[] {
+  const { filename, parts } = fieldsOf(message)
+  return [...stringsOf([filename]).filter(Boolean), ...listOf(parts).flatMap(fileNamesOf)]
+}
 
 function textsOf(part: Fields): string[] {
   const parts = listOf(part.parts).map(fieldsOf)

@@ -5,7 +5,15 @@ import { redactString } from '../../log/index.ts'
 import { ConnectorError } from '../connector-error.ts'
 import { integer, NO_INPUT, text } from '../inputs/fields.ts'
 import { read, write } from '../operation-table.ts'
-import { type Fields, fieldsOf, filledOrNull, hasId, listOf, numberOrNull } from './answer-fields.ts'
+import {
+  type Fields,
+  fieldsOf,
+  filledOrNull,
+  hasId,
+  listOf,
+  numberOrNull,
+  stringsOf,
+} from './answer-fields.ts'
 import {
   CloudConnector,
   type CloudConnectorOptions,
@@ -146,6 +154,7 @@ function messageResult(answer: unknown) {
     threadTs: filledOrNull(message.thread_ts),
     user: filledOrNull(message.user) ?? filledOrNull(message.bot_id),
     text: filledOrNull(message.text),
+    files: stringsOf(listOf(message.files).map(file => fieldsOf(file).name)),
     replyCount: numberOrNull(message.reply_count) ?? 0,
   }
 }

@@ -495,6 +495,14 @@ test('a Slack message tells the day on which it was written, by the clock of the
   expect(outcome).toMatchObject({ messages: [{ date: '2026-12-28 16:00' }] })
 })
 
+test('a search for the mails of a day begins and ends at the midnight of the person', async () => {
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { sent } = await call(Gmail, 'messages.list', { query: '(after:2026/12/29 before:2027-1-1) rye' })
+  const query = new URLSearchParams(sent?.line.split('?')[1])
+  expect(query.get('q')).toBe('(after:1798498800 before:1798758000) rye')
+})
+
 test('an upload to Drive carries the metadata and the content as two parts', async () => {
   const { sent } = await call(Drive, 'files.upload', { name: 'a.txt', content: 'Text\n', parentId: 'p' })
   const boundary = sent?.headers['content-type']?.replace('multipart/related; boundary=', '--')

@@ -42,10 +42,10 @@ const OPERATIONS: CloudOperation[] = [
       maxResults: integer(1, 100).default(25),
       pageToken: text(1, 1000).optional(),
     }),
-    async run(api, { query, labelIds, maxResults, pageToken }) {
+    async run(api, { query = '', labelIds, maxResults, pageToken }) {
       const path = withQuery(`${MAILBOX}/messages`, {
         maxResults,
-        q: query || undefined,
+        q: inPersonsTime(query) || undefined,
         pageToken,
         labelIds,
       })
@@ -96,6 +96,13 @@ export class GmailConnectorAdapter extends CloudConnector {
     super(GMAIL, options)
   }
 }
+
+/** To Gmail's API a day begins at midnight in California. Seconds say when it begins for the person. */
+const inPersonsTime = (query: string): string =>
+  query.replace(
+    /\b(after|before):(\d{4})[/-](\d\d?)[/-](\d\d?)\b/gi,
+    (_, bound, year, month, day) => `${bound}:${new Date(year, month - 1, day).getTime() / 1000}`,
+  )
 
 function assertHeader(subject: string): void {
   if (/[\r\n]/.test(subject))

@@ -4,7 +4,7 @@ export interface ConnectorOperation {
   /** A noun and a verb, as in "issues.create". */
   name: string
   title: string
-  /** Tells the agent what the operation does, and its bounds. */
+  /** Tells the agent what the operation does, its bounds, and the fields of its input. */
   description: string
   /** A write changes something outside this machine, or in another app. */
   risk: 'read' | 'write'

@@ -35,7 +35,7 @@ const OPERATIONS: CloudOperation[] = [
   read('issues.list', {
     title: 'List issues',
     description:
-      'Lists issues and pull requests in one GitHub repository, 30 of them unless "perPage" asks for up to 100. "page" leads to the next ones.',
+      'Lists issues and pull requests in one GitHub repository, 30 of them unless "perPage" asks for up to 100.',
     input: z.strictObject({
       ...REPOSITORY,
       state: z.enum(['open', 'closed', 'all']).default('open'),
@@ -52,14 +52,14 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('issues.create', {
     title: 'Create issue',
-    description: 'Creates one GitHub issue after explicit approval.',
+    description: 'Creates one GitHub issue.',
     input: z.strictObject({ ...REPOSITORY, ...POST, labels: z.array(text(1, 100)).max(20).optional() }),
     run: async (api, { owner, repo, ...issue }) =>
       issueResult(await api.request(`repos/${owner}/${repo}/issues`, jsonRequest('POST', issue))),
   }),
   write('pulls.createDraft', {
     title: 'Create draft pull request',
-    description: 'Creates a draft GitHub pull request after explicit approval.',
+    description: 'Creates a draft GitHub pull request.',
     input: z.strictObject({ ...REPOSITORY, ...POST, head: GIT_REFERENCE, base: GIT_REFERENCE }),
     async run(api, { owner, repo, ...pull }) {
       const request = jsonRequest('POST', { ...pull, draft: true })

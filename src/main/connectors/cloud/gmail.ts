@@ -66,7 +66,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('messages.send', {
     title: 'Send mail',
-    description: 'Sends one exact message after approval. This can never be approved for a whole task.',
+    description: 'Sends one message.',
     input: OUTGOING_MAIL,
     check({ to, cc, bcc, subject }) {
       assertPlainAddresses([...to, ...cc, ...bcc])

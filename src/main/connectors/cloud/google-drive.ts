@@ -121,7 +121,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('folders.create', {
     title: 'Create folder',
-    description: 'Creates one Drive folder. This operation can be allowed for one task.',
+    description: 'Creates one Drive folder.',
     allowTaskGrant: true,
     input: z.strictObject({ name: FILE_NAME, parentId: PLAIN_ID.optional() }),
     async run(api, { name, parentId }) {

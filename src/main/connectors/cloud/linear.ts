@@ -85,7 +85,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('issues.create', {
     title: 'Create issue',
-    description: 'Creates one visible Linear issue after an exact approval.',
+    description: 'Creates one visible Linear issue.',
     input: z.strictObject({
       teamId: PLAIN_ID,
       title: TITLE,
@@ -102,7 +102,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('issues.update', {
     title: 'Update issue',
-    description: 'Updates issue fields. This operation can be allowed for one task.',
+    description: 'Updates issue fields.',
     allowTaskGrant: true,
     input: z
       .strictObject({
@@ -123,7 +123,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('comments.create', {
     title: 'Post comment',
-    description: 'Posts one exact comment after approval. This can never be approved for a whole task.',
+    description: 'Posts one comment.',
     input: z.strictObject({ issueId: PLAIN_ID, body: text(1, 100_000) }),
     async run(api, input) {
       const mutation = `mutation OrvoCommentCreate($input: CommentCreateInput!) {

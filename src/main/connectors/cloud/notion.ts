@@ -67,7 +67,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('pages.create', {
     title: 'Create page',
-    description: 'Creates one child page. This operation can be allowed for one task.',
+    description: 'Creates one child page.',
     allowTaskGrant: true,
     input: z.strictObject({
       parentPageId: PAGE_ID,
@@ -86,7 +86,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('pages.append', {
     title: 'Append to page',
-    description: 'Adds Markdown to the end of one page. This operation can be allowed for one task.',
+    description: 'Adds Markdown to the end of one page.',
     allowTaskGrant: true,
     input: z.strictObject({ pageId: PAGE_ID, markdown: text(1, MAX_MARKDOWN_CHARS) }),
     run: async (api, { pageId, markdown }) => ({
@@ -96,7 +96,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   write('pages.update', {
     title: 'Replace page content',
-    description: 'Replaces the content of one page after an exact approval.',
+    description: 'Replaces the content of one page.',
     input: z.strictObject({ pageId: PAGE_ID, markdown: text(0, MAX_MARKDOWN_CHARS) }),
     check: ({ markdown }) => refuseMasks(markdown),
     run: async (api, { pageId, markdown }) => ({

@@ -29,8 +29,7 @@ const OPERATIONS: MacOperation[] = [
   }),
   read('messages.read', {
     title: 'Read one message',
-    description:
-      'Reads the full text of one message by id and optional mailbox, truncated to a bounded length.',
+    description: 'Reads the full text of one message, truncated to a bounded length.',
     input: z.strictObject({ id: text(1, 100), mailbox: CONTAINER_NAME.optional() }),
     async run(jxa, { id, mailbox }) {
       const message = await jxa(READ_SCRIPT, id, MAX_BODY_CHARS, mailbox)
@@ -43,7 +42,7 @@ const OPERATIONS: MacOperation[] = [
     title: 'Send mail',
     // Mail itself turns whatever a script writes into a quotation.
     description:
-      'Sends one message from the default account after explicit approval. Many recipients see its text as a quotation, and some see none: tell the person first.',
+      'Sends one message from the default account. Many recipients see its text as a quotation, and some see none: tell the person first.',
     input: z.strictObject({
       to: RECIPIENTS.min(1),
       cc: RECIPIENTS.default([]),

@@ -131,7 +131,8 @@ test.each(answers)(
     expect(await host.run(threadId, 'Work.')).toMatchObject({ status: 'interrupted', ...ending })
     host.model([say('Then not.')])
     expect(await host.run(threadId, 'Go on.')).toMatchObject({ status: 'completed' })
-    expect(host.history()?.[2]).toEqual(['user', 'tool_result', `failed: ${told}`, UNFINISHED])
+    const notRun = 'failed: This has not run, since the turn ended before it.'
+    expect(host.history()?.[2]).toEqual(['user', 'tool_result', `failed: ${told}`, notRun])
   },
 )
 

@@ -8,8 +8,7 @@ import { appendProviderMessage } from './provider-history.ts'
 import type { TurnRun } from './run-turn.ts'
 import { ApprovalEndedTurn } from './turn-ending.ts'
 
-/** For the rest of a step after an action that the person has answered in words. */
-const LEFT_OUT = { success: false, text: 'This has not run, since a message from the person came first.' }
+const failure = (text: string): ToolResult => ({ success: false, text })
 
 export interface ToolCallServices {
   store: ThreadStore
@@ -39,6 +38,8 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
   return async function runToolCalls(uses: readonly ToolUse[], closing: ProviderBlock[]): Promise<void> {
     const results: ProviderBlock[] = []
     let goesOn = false
+    // What the model is told of the calls without a result. After a stop nothing, for the first of them may have run.
+    let leftOut: string | undefined
     try {
       for (const use of uses) {
         signal.throwIfAborted()
@@ -46,16 +47,24 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
         if (!result.success) signal.throwIfAborted()
         results.push(resultBlock(use, result))
         // What the person has written meanwhile may change this call, and those that were to follow it.
-        if (result.decision && running.steering.length > 0) break
+        if (result.decision && running.steering.length > 0) {
+          leftOut = 'This has not run, since a message from the person came first.'
+          break
+        }
         // With the person's answer among the results, or the next turn would ask again for what they declined.
-        if (result.endCause) throw new ApprovalEndedTurn(result.endCause)
+        if (result.endCause) {
+          leftOut = 'This has not run, since the turn ended before it.'
+          throw new ApprovalEndedTurn(result.endCause)
+        }
       }
       goesOn = true
     } finally {
       // Cut short, the model must still learn of the calls that did run. When none did, the next turn answers them all.
       if (results.length > 0) {
         const left = uses.slice(results.length)
-        const rest = left.map(use => (goesOn ? resultBlock(use, LEFT_OUT) : unfinishedToolResult(use.id)))
+        const rest = left.map(use =>
+          leftOut ? resultBlock(use, failure(leftOut)) : unfinishedToolResult(use.id),
+        )
         const content = [...results, ...rest, ...(goesOn ? closing : [])]
         appendProviderMessage(store, state, { role: 'user', content })
       }

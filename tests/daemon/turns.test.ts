@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { uuidv7 } from '../../src/shared/identifiers.ts'
 import {
   call,
   type Step,
@@ -110,6 +111,29 @@ test('a Mission that reports in its last step, as it was told to, is not called 
   ])
   expect(await host.run(threadId, 'Work.')).toMatchObject({ status: 'completed' })
   expect((await host.items(threadId)).at(-1)).toMatchObject({ type: 'missionCheckpoint', status: 'complete' })
+})
+
+test('a Mission that has used up its calls can still wait and report, but not beside calls that were refused', async () => {
+  const host = await start()
+  const mission = { spendCapMicroUsd: 1_000_000, activeTimeLimitMs: 600_000 }
+  const threadId = await host.startThread({ mission, dynamicTools: ['wait_task'] })
+  const report = (status: string) =>
+    call('report_checkpoint', { status, accomplished: [], remaining: [], evidence: [] })
+  const wait = call('wait_task', { task_id: uuidv7() })
+  host.model(
+    [...Array.from({ length: 17 }, read), report('complete')],
+    [wait, report('continue')],
+    [say('So far.')],
+  )
+  await host.run(threadId, 'Work.')
+  const [, , refused, , accepted] = host.history() ?? []
+  expect(refused?.slice(-2)).toEqual([
+    'failed: The turn reached its 16-tool safety limit.',
+    'failed: This report was not recorded, since an earlier call of the same step has not run. Report again.',
+  ])
+  expect(accepted).toEqual(['user', 'tool_result', 'tool_result'])
+  const reports = (await host.items(threadId)).filter(({ type }) => type === 'missionCheckpoint')
+  expect(reports).toMatchObject([{ status: 'continue' }])
 })
 
 test('what the provider looks up is shown, counted and never cut in two', async () => {

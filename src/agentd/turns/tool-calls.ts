@@ -8,6 +8,14 @@ import { appendProviderMessage } from './provider-history.ts'
 import type { TurnRun } from './run-turn.ts'
 import { ApprovalEndedTurn } from './turn-ending.ts'
 
+/** Not limited in number: a Mission must always be able to say that it is done, and a leader to wait for specialists. */
+const UNCOUNTED_TOOLS = ['report_checkpoint', 'wait_task']
+
+/** What became of the earlier calls of a step. The model did not know it yet when it wrote the later ones. */
+interface EarlierCalls {
+  anyRefused: boolean
+}
+
 const failure = (text: string): ToolResult => ({ success: false, text })
 
 export interface ToolCallServices {
@@ -18,34 +26,40 @@ export interface ToolCallServices {
 /** Runs what the model asks for during one turn and gives it the results, both within the turn's limits. */
 export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun) {
   const { state, turn, running, signal, timeLeft } = run
+  const context = { state, turn, signal, timeLeft, awaitsPerson: () => running.awaitsPerson }
   const resultBlock = boundedResults()
   let calls = 0
 
-  async function execute(use: ToolUse): Promise<ToolResult> {
-    if (++calls > AGENT_LOOP_LIMITS.toolCalls) {
-      const text = `The turn reached its ${AGENT_LOOP_LIMITS.toolCalls}-tool safety limit.`
-      return { success: false, text }
+  /** Why a call is not let run, if so. */
+  function refusalOf(use: ToolUse, earlier: EarlierCalls): string | undefined {
+    if (!UNCOUNTED_TOOLS.includes(use.name) && ++calls > AGENT_LOOP_LIMITS.toolCalls) {
+      return `The turn reached its ${AGENT_LOOP_LIMITS.toolCalls}-tool safety limit.`
     }
     if (use.isCutOff) {
-      const text =
-        'This call was cut off because your answer had become too long, so it did not run. Do not repeat it as it is: do the work in several smaller calls.'
-      return { success: false, text }
+      return 'This call was cut off because your answer had become too long, so it did not run. Do not repeat it as it is: do the work in several smaller calls.'
     }
-    return executeTool({ state, turn, use, signal, timeLeft, awaitsPerson: () => running.awaitsPerson })
+    // "complete" would end the Mission with work undone.
+    if (earlier.anyRefused && use.name === 'report_checkpoint') {
+      return 'This report was not recorded, since an earlier call of the same step has not run. Report again.'
+    }
+    return undefined
   }
 
   /** `closing` ends the message with the results. */
   return async function runToolCalls(uses: readonly ToolUse[], closing: ProviderBlock[]): Promise<void> {
     const results: ProviderBlock[] = []
+    const earlier: EarlierCalls = { anyRefused: false }
     let goesOn = false
     // What the model is told of the calls without a result. After a stop nothing, for the first of them may have run.
     let leftOut: string | undefined
     try {
       for (const use of uses) {
         signal.throwIfAborted()
-        const result = await execute(use)
+        const refusal = refusalOf(use, earlier)
+        const result = refusal ? failure(refusal) : await executeTool({ ...context, use })
         if (!result.success) signal.throwIfAborted()
         results.push(resultBlock(use, result))
+        earlier.anyRefused ||= refusal !== undefined
         // What the person has written meanwhile may change this call, and those that were to follow it.
         if (result.decision && running.steering.length > 0) {
           leftOut = 'This has not run, since a message from the person came first.'

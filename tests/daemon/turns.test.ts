@@ -136,6 +136,33 @@ test('a Mission that has used up its calls can still wait and report, but not be
   expect(reports).toMatchObject([{ status: 'continue' }])
 })
 
+test('once a browser call has failed, no click or key of the same step follows it', async () => {
+  const host = await startScriptedHost({
+    handlers: {
+      'item/tool/call': ({ arguments: input }) => ({
+        success: (input as { ref: string }).ref !== 'end',
+        contentItems: [],
+      }),
+    },
+  })
+  onTestFinished(host.end)
+  const threadId = await host.startThread({ dynamicTools: ['browser'] })
+  const use = (action: string, ref: string) => call('browser', { action, ref })
+  const save = () => use('click', 'save')
+  host.model(
+    [save(), use('fill', 'end'), use('fill', 'name'), save(), use('press', 'name'), use('read', '')],
+    [save()],
+    [say('Booked.')],
+  )
+  await host.run(threadId, 'Book the kitchen from 7 to 9.')
+  const notRun = 'failed: This has not run, since an earlier browser call of the same step failed.'
+  expect(host.history()?.filter(([role]) => role === 'user')).toEqual([
+    ['user', 'Book the kitchen from 7 to 9.'],
+    ['user', 'tool_result', 'failed: browser did not succeed.', 'tool_result', notRun, notRun, 'tool_result'],
+    ['user', 'tool_result'],
+  ])
+})
+
 test('what the provider looks up is shown, counted and never cut in two', async () => {
   const host = await start()
   const threadId = await host.startThread({ webEnabled: true })

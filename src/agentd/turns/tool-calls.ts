@@ -1,5 +1,6 @@
 import { boundUtf8 } from '../bound-utf8.ts'
 import type { ProviderBlock, ThreadStore, ToolResult, ToolUse } from '../contracts.ts'
+import { recordOf, stringOf } from '../lenient-json.ts'
 import { unfinishedToolResult } from '../model/history-repair.ts'
 import { EARLIER_OUTPUT_CUT } from '../sandbox/process/output-tail.ts'
 import type { ExecuteLocalTool } from '../tools/local-tools.ts'
@@ -11,9 +12,13 @@ import { ApprovalEndedTurn } from './turn-ending.ts'
 /** Not limited in number: a Mission must always be able to say that it is done, and a leader to wait for specialists. */
 const UNCOUNTED_TOOLS = ['report_checkpoint', 'wait_task']
 
+const isClickOrKey = ({ name, input }: ToolUse): boolean =>
+  name === 'browser' && ['click', 'press'].includes(stringOf(recordOf(input).action))
+
 /** What became of the earlier calls of a step. The model did not know it yet when it wrote the later ones. */
 interface EarlierCalls {
   anyRefused: boolean
+  browserFailed: boolean
 }
 
 const failure = (text: string): ToolResult => ({ success: false, text })
@@ -42,13 +47,17 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
     if (earlier.anyRefused && use.name === 'report_checkpoint') {
       return 'This report was not recorded, since an earlier call of the same step has not run. Report again.'
     }
+    // It could send a form although a field of it could not be filled in, or reach the wrong page.
+    if (earlier.browserFailed && isClickOrKey(use)) {
+      return 'This has not run, since an earlier browser call of the same step failed.'
+    }
     return undefined
   }
 
   /** `closing` ends the message with the results. */
   return async function runToolCalls(uses: readonly ToolUse[], closing: ProviderBlock[]): Promise<void> {
     const results: ProviderBlock[] = []
-    const earlier: EarlierCalls = { anyRefused: false }
+    const earlier: EarlierCalls = { anyRefused: false, browserFailed: false }
     let goesOn = false
     // What the model is told of the calls without a result. After a stop nothing, for the first of them may have run.
     let leftOut: string | undefined
@@ -60,6 +69,7 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
         if (!result.success) signal.throwIfAborted()
         results.push(resultBlock(use, result))
         earlier.anyRefused ||= refusal !== undefined
+        earlier.browserFailed ||= use.name === 'browser' && !result.success
         // What the person has written meanwhile may change this call, and those that were to follow it.
         if (result.decision && running.steering.length > 0) {
           leftOut = 'This has not run, since a message from the person came first.'

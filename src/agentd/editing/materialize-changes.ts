@@ -20,19 +20,16 @@ export async function materializeChanges(
   operations: readonly PatchOperation[],
   context: PatchContext,
 ): Promise<MaterializedChange[]> {
-  const changes = new Map<string, MaterializedChange>()
+  const changes: MaterializedChange[] = []
   let bytes = 0
   for (const operation of operations) {
     for (const change of await changesOf(operation, context)) {
-      if (changes.has(change.path)) {
-        throw new PatchParseError(`the patch changes ${change.path} more than once`)
-      }
-      changes.set(change.path, change)
+      changes.push(change)
       bytes += (change.before?.length ?? 0) + (change.after?.length ?? 0)
       if (bytes > MAX_PATCH_BYTES) throw new PatchParseError(TOO_LARGE)
     }
   }
-  return [...changes.values()]
+  return changes
 }
 
 async function changesOf(operation: PatchOperation, context: PatchContext): Promise<MaterializedChange[]> {

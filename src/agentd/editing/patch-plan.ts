@@ -30,9 +30,11 @@ export async function planPatch(patch: string, { cwd, guard }: PatchContext): Pr
   }
   for (const candidate of operations.flatMap(touchedPaths)) {
     const verdict = await guard.validate(candidate, cwd, 'write')
-    plan.paths.push(verdict.path)
+    const { path } = verdict
     if (!verdict.ok) plan.denial ??= `${candidate}: ${verdict.reason}`
-    else if (verdict.deferredExecution) plan.deferredExecutionPaths.push(verdict.path)
+    else if (plan.paths.includes(path)) throw new PatchParseError(`the patch changes ${path} more than once`)
+    else if (verdict.deferredExecution) plan.deferredExecutionPaths.push(path)
+    plan.paths.push(path)
   }
   return plan
 }

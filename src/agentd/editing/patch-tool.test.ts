@@ -97,6 +97,13 @@ test('without approval nothing is written', async () => {
   expect(() => read('a.txt')).toThrow('ENOENT')
 })
 
+test('a patch that changes a file twice is refused before there is anything to show', async () => {
+  writeFileSync(at('a.txt'), 'old\n')
+  const rewrite = patch(['*** Delete File: a.txt', '*** Add File: ./a.txt', '+new'])
+  await expect(rewrite).rejects.toThrow(`the patch changes ${at('a.txt')} more than once`)
+  expect(thread.sent).toEqual([])
+})
+
 test('an approval tells files apart that differ only past what is shown of them', async () => {
   const shown = Array(400).fill('+harmless')
   const add = (end: string) => patch(['*** Add File: long.sh', ...shown, `+${end}`], () => DECLINED)
@@ -137,7 +144,6 @@ test.each([
   ['a.bin', ['*** Delete File: a.bin'], 'is binary and cannot be patched'],
   ['latin.txt', ['*** Update File: latin.txt', '-a', '+b'], 'is binary and cannot be patched'],
   ['taken', ['*** Add File: taken', '+a'], 'taken already exists'],
-  ['twice', ['*** Update File: a.txt', '+a', '*** Delete File: ./a.txt'], 'more than once'],
   ['no folder', ['*** Add File: new/a.txt', '+a'], 'the folder .*/new does not exist'],
   ['huge', ['*** Delete File: huge'], 'too large to be changed together'],
   ['endless work', ['*** Update File: long', ...Array(3000).fill('@@\n+a')], 'too many hunks'],

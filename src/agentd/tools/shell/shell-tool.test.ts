@@ -129,8 +129,11 @@ test.each([
 
 test('a command that takes longer than its turn is stopped while the agent can still read why', async () => {
   const { shell } = open()
+  const stopped = 'The command was stopped because it exceeded its time limit.'
   const { text } = await shell({ cmd: 'sleep 60' }, { timeLeft: () => 2000 })
-  expect(text).toContain('The command was stopped because it exceeded its time limit.')
+  expect(text).toContain(`${stopped} The turn had 1 s left for it.\n`)
+  const itself = await shell({ cmd: 'sleep 60', timeout_ms: 1000 }, { timeLeft: () => 60_000 })
+  expect(itself.text).toContain(`${stopped}\n`)
 })
 
 test('a refusal ends the call, and a hold also the turn', async () => {

@@ -117,6 +117,7 @@ export function shellTool(
         threadId,
         sandbox: config.sandbox,
         readOnly: classification.rung === 0,
+        isShortened: timeoutMs < prepared.timeoutMs,
         signal,
         onStdout: output.onStdout,
         onStderr: output.onStderr,

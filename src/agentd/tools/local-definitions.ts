@@ -69,13 +69,13 @@ export const LOCAL_TOOL_DEFINITIONS: readonly ToolDefinition[] = [
   {
     name: 'apply_patch',
     description:
-      'Apply a text patch inside the selected workspace. Use the *** Begin Patch / *** End Patch envelope. Each file in it begins with *** Add File: path, *** Update File: path or *** Delete File: path. All lines of an added file start with +. Each change to one begins with a line @@, and its lines with -, + or, where they stay, a blank. The lines that were there find its place: without any, it goes to the top of the file.',
+      'Apply a text patch in the workspace, from the line *** Begin Patch to *** End Patch. Each file has one section, headed *** Add File: path (new, in an existing folder), *** Update File: path or *** Delete File: path. All lines of an added file start with +. Each change to another begins with a bare @@ line, and its lines with -, + or, where they stay, a blank. Its old lines must occur only once in the file; without any, it goes to the top.',
     input_schema: object({ patch: string(1) }, ['patch']),
   },
   {
     name: 'shell_command',
     description:
-      'Run one sandboxed command in the selected workspace. Network is denied unless sandbox_permissions includes network and the person approves it. One plain command that only reads (ls, cat, grep, find, git diff) runs at once; with pipes, &&, redirections, sed or awk the person is asked first. A command is stopped after 2 minutes: for one that may take longer, such as an installation, a build or all tests, set timeout_ms to 600000. git finds no repository whose data lies outside of the workspace, as in a folder above it: make a new one only when asked.',
+      'Run one sandboxed command in the workspace. It has network only if sandbox_permissions includes network and the person approves. One plain command that only reads (ls, cat, grep, find, git diff) runs at once; with pipes, &&, redirections, sed or awk the person is asked first. It must end by itself (npm test may watch files instead) and within 2 minutes: for an installation, a build or all tests, set timeout_ms to 600000. Temporary files go to $TMPDIR, not /tmp, and last for one command. git finds no repository whose data lies outside, as in a folder above: make a new one only when asked.',
     input_schema: object(
       {
         cmd: string(1),

@@ -15,7 +15,7 @@ const UNCOUNTED_TOOLS = ['report_checkpoint', 'wait_task']
 const isClickOrKey = ({ name, input }: ToolUse): boolean =>
   name === 'browser' && ['click', 'press'].includes(stringOf(recordOf(input).action))
 
-/** What became of the earlier calls of a step. The model did not know it yet when it wrote the later ones. */
+/** What became of the earlier calls of a step, which the model did not know yet when it wrote the later ones. */
 interface EarlierCalls {
   anyRefused: boolean
   browserFailed: boolean
@@ -35,8 +35,8 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
   const resultBlock = boundedResults()
   let calls = 0
 
-  /** Why a call is not let run, if so. */
-  function refusalOf(use: ToolUse, earlier: EarlierCalls): string | undefined {
+  /** Why a call may not run, if it may not. */
+  function whyRefused(use: ToolUse, earlier: EarlierCalls): string | undefined {
     if (!UNCOUNTED_TOOLS.includes(use.name) && ++calls > AGENT_LOOP_LIMITS.toolCalls) {
       return `The turn reached its ${AGENT_LOOP_LIMITS.toolCalls}-tool safety limit.`
     }
@@ -59,12 +59,12 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
     const results: ProviderBlock[] = []
     const earlier: EarlierCalls = { anyRefused: false, browserFailed: false }
     let goesOn = false
-    // What the model is told of the calls without a result. After a stop nothing, for the first of them may have run.
+    // Why the calls without a result have not run. Not known after a stop: it may have cut the first of them short.
     let leftOut: string | undefined
     try {
       for (const use of uses) {
         signal.throwIfAborted()
-        const refusal = refusalOf(use, earlier)
+        const refusal = whyRefused(use, earlier)
         const result = refusal ? failure(refusal) : await executeTool({ ...context, use })
         if (!result.success) signal.throwIfAborted()
         results.push(resultBlock(use, result))

@@ -3,6 +3,9 @@ import { sumOf } from './field-rules.ts'
 /** Chinese, Japanese, Korean and full-width characters, but for the rare ones whose length is two already. */
 export const WIDE = /[\u2e80-\ua4cf\uac00-\ud7a3\uff00-\uff60]/g
 
+/** How many letters a line of a slide's bullet holds at 19 points, in whatever font. */
+export const BULLET_LINE_LETTERS = 72
+
 /** How many letters take the room of a wide character in the running text of a slide. In a cell two do. */
 export const LETTERS_PER_WIDE = 2.4
 

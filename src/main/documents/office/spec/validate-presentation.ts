@@ -8,10 +8,10 @@ import {
   requiredText,
   sumOf,
 } from './field-rules.ts'
-import { estimateLines, LETTERS_PER_WIDE, textWidth } from './line-estimate.ts'
+import { BULLET_LINE_LETTERS, estimateLines, LETTERS_PER_WIDE, textWidth } from './line-estimate.ts'
 import { SLIDE_LAYOUTS } from './office-spec.ts'
 
-/** The writer stacks a slide's boxes without looking for its lower edge: only this limit keeps them on it. */
+/** More would leave the slide: the writer stacks its boxes, and at most makes the bullets smaller. */
 const MAX_CONTENT_LINES = 16
 
 /** Returns the number of characters on the slides and in the title. */
@@ -59,6 +59,6 @@ function checkBullets(value: unknown): string[] {
 function estimatedContentLines(body: string, bullets: readonly string[]): number {
   return (
     (body ? estimateLines(body, 90, LETTERS_PER_WIDE) : 0) +
-    sumOf(bullets, bullet => Math.ceil(textWidth(bullet) / 72) + 1)
+    sumOf(bullets, bullet => Math.ceil(textWidth(bullet) / BULLET_LINE_LETTERS) + 1)
   )
 }

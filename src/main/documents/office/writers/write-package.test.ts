@@ -127,6 +127,7 @@ describe('a deck', () => {
     [50, { title: 'Results' }],
     [37, { title: 'How our customers moved from paper forms to an application they enjoy' }],
     [14, { title: 'T', body: 'a'.repeat(1400) }],
+    [16, { title: 'T', subtitle: 'S', body: 'a'.repeat(450), bullets: Array(2).fill('a'.repeat(250)) }],
   ])('writes %i points for a text that fills its box so (%#)', async (points, slide) => {
     const parts = await partsOf({ format: 'pptx', slides: [slide] })
     const sizes = found(parts['ppt/slides/slide1.xml'], /<a:rPr [^>]*sz="(\d+)"/g).map(Number)
@@ -135,6 +136,7 @@ describe('a deck', () => {
 
   test.each([
     ['a'.repeat(300), 'U', ['3.6422', '4.1442']],
+    ['a'.repeat(300), 'U'.repeat(73), ['3.6422', '4.4661']],
     ['売'.repeat(140), '上'.repeat(40), ['3.6422', '4.4661']],
   ])('stacks its bullets below the body (%#)', async (body, bullet, places) => {
     const parts = await partsOf({ format: 'pptx', slides: [{ title: 'T', body, bullets: [bullet, 'V'] }] })

@@ -1,7 +1,8 @@
 /** Positions are in inches from the top left corner of a slide of 13.333 by 7.5, font sizes in points. */
 
 import type PptxGenJS from 'pptxgenjs'
-import { estimateLines, LETTERS_PER_WIDE } from '../../spec/line-estimate.ts'
+import { sumOf } from '../../spec/field-rules.ts'
+import { BULLET_LINE_LETTERS, estimateLines, LETTERS_PER_WIDE } from '../../spec/line-estimate.ts'
 import type { SlideSpec } from '../../spec/office-spec.ts'
 import { isRightToLeft } from '../right-to-left.ts'
 
@@ -13,6 +14,8 @@ export const TITLE_FACE = 'Aptos Display'
 export const BODY_FACE = 'Aptos'
 const COLORS = { ink: '182232', muted: '5F6B7A', accent: '2563A6', white: 'FFFFFF', rule: 'D8E0E9' }
 const POINTS_PER_INCH = 72
+const FOOTER_TOP = 7.02
+const BULLET_GAP = 0.08
 const MIN_FONT_SIZE = 10
 
 /** By which the text box of a slide's title is found in the finished deck. */
@@ -60,7 +63,7 @@ function addContentSlide(
   const top = subtitle ? 2.28 : 1.82
   addBullets(slide, bullets, body ? top + addBody(slide, body, top) + 0.26 : top)
 
-  addAccentBar(slide, box(0.8, 7.02, 0.34, 0.04))
+  addAccentBar(slide, box(0.8, FOOTER_TOP, 0.34, 0.04))
   addText(slide, String(number), {
     ...box(11.95, 6.87, 0.55, 0.24),
     fontSize: 10,
@@ -73,7 +76,8 @@ function addContentSlide(
 /** Returns the height that it took. */
 function addBody(slide: Slide, body: string, top: number): number {
   const fontSize = body.length > 900 ? 16 : body.length > 500 ? 18 : 20
-  const height = Math.min(2.6, Math.max(0.55, textHeight(body, fontSize, 1.28) + 0.14))
+  const lines = estimateLines(body, Math.floor(1820 / fontSize), LETTERS_PER_WIDE)
+  const height = Math.min(2.6, Math.max(0.55, textHeight(lines, fontSize, 1.28) + 0.14))
   addText(slide, body, {
     ...box(0.82, top, 11, height),
     fontSize,
@@ -83,10 +87,11 @@ function addBody(slide: Slide, body: string, top: number): number {
 }
 
 function addBullets(slide: Slide, bullets: readonly string[], top: number): void {
-  const fontSize = bullets.join('').length > 850 ? 16 : 19
+  const usualHeight = sumOf(bullets, bullet => bulletHeight(bullet, 19) + BULLET_GAP)
+  const fontSize = bullets.join('').length > 850 || top + usualHeight > FOOTER_TOP ? 16 : 19
   let y = top
   for (const bullet of bullets) {
-    const height = Math.max(0.42, textHeight(bullet, fontSize, 1.22) + 0.1)
+    const height = bulletHeight(bullet, fontSize)
     addText(slide, bullet, {
       ...box(0.95, y, 10.8, height),
       fontSize,
@@ -94,14 +99,18 @@ function addBullets(slide: Slide, bullets: readonly string[], top: number): void
       valign: 'middle',
       lineSpacingMultiple: 1.06,
     })
-    y += height + 0.08
+    y += height + BULLET_GAP
   }
 }
 
-function textHeight(text: string, fontSize: number, lineHeight: number): number {
-  const lines = estimateLines(text, Math.max(55, Math.floor(1820 / fontSize)), LETTERS_PER_WIDE)
-  return (lines * fontSize * lineHeight) / POINTS_PER_INCH
+/** Where Aptos is missing, a wider font takes its place: a box without room for that one would shrink its text. */
+function bulletHeight(bullet: string, fontSize: number): number {
+  const lines = estimateLines(bullet, Math.floor((BULLET_LINE_LETTERS * 19) / fontSize))
+  return Math.max(0.42, textHeight(lines, fontSize, 1.22) + 0.1)
 }
+
+const textHeight = (lines: number, fontSize: number, lineHeight: number): number =>
+  (lines * fontSize * lineHeight) / POINTS_PER_INCH
 
 /** No text, no box. */
 function addText(slide: Slide, text: string | undefined, look: TextBox): void {

@@ -13,11 +13,12 @@ export function requiredText(value: unknown, label: string, limit: number): stri
   return invalid(`${label} must contain between 1 and ${limit} safe characters.`)
 }
 
+export const possiblyEmptyText = (value: unknown, label: string, limit: number): string =>
+  isSafeText(value, limit) ? value : invalid(`${label} must contain at most ${limit} safe characters.`)
+
 /** An absent text is returned as an empty one. */
-export function optionalText(value: unknown, label: string, limit: number): string {
-  if (value === undefined) return ''
-  return isSafeText(value, limit) ? value : invalid(`${label} must contain at most ${limit} safe characters.`)
-}
+export const optionalText = (value: unknown, label: string, limit: number): string =>
+  value === undefined ? '' : possiblyEmptyText(value, label, limit)
 
 export function list(value: unknown, min: number, max: number, refusal: string): unknown[] {
   return Array.isArray(value) && value.length >= min && value.length <= max ? value : invalid(refusal)

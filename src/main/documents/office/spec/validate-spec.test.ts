@@ -10,7 +10,8 @@ const formula = (formula: string) => workbook({ rows: [[{ formula }]] })
 
 test.each([
   word(),
-  word({ type: 'table', headers: ['A'], rows: [] }, { type: 'table', headers: ['A'], rows: [[undefined]] }),
+  word({ type: 'table', headers: ['A'], rows: [] }, { type: 'table', headers: [''], rows: [[undefined]] }),
+  word({ type: 'paragraph', text: '' }),
   deck({ title: text(120), body: text(1440) }),
   deck({ bullets: Array(8).fill(text(72)), speakerNotes: text(10_000) }),
   deck({ bullets: Array(8).fill('売'.repeat(36)) }),
@@ -34,6 +35,7 @@ test.each([
   [{ format: 'pdf' }, 'Office format must be DOCX, PPTX, or XLSX.'],
   [{ ...word(), title: '  ' }, 'Word title must contain between 1 and 500 safe characters.'],
   [{ ...word(), author: 'a\0' }, 'Word author must contain at most 200 safe characters.'],
+  [word({ type: 'paragraph' }), 'Word paragraph must contain at most 20000 safe characters.'],
   [word({ type: 'heading', text: 'H', level: 4 }), 'Word heading level must be 1, 2, or 3.'],
   [word({ type: 'bullets', items: [] }), 'Word lists must contain between 1 and 100 items.'],
   [word({ type: 'table', headers: ['A', 'B'], rows: [['1']] }), 'Every Word table row must match the header'],

@@ -4,6 +4,7 @@ import {
   list,
   optionalChoice,
   optionalText,
+  possiblyEmptyText,
   record,
   requiredText,
   sumOf,
@@ -28,7 +29,7 @@ function checkBlock(value: unknown): number {
       return text.length
     }
     case 'paragraph':
-      return requiredText(block.text, 'Word paragraph', 20_000).length
+      return possiblyEmptyText(block.text, 'Word paragraph', 20_000).length
     case 'bullets':
     case 'numbered': {
       const items = list(block.items, 1, 100, 'Word lists must contain between 1 and 100 items.')
@@ -56,6 +57,7 @@ function checkTable(table: Fields): number {
     return sumOf(cells, cell => optionalText(cell, 'Word table cell', 5000).length)
   }
   return (
-    sumOf(headers, header => requiredText(header, 'Word table header', 1000).length) + sumOf(rows, checkRow)
+    sumOf(headers, header => possiblyEmptyText(header, 'Word table header', 1000).length) +
+    sumOf(rows, checkRow)
   )
 }

@@ -21,10 +21,18 @@ export function checkPresentation(spec: Fields): number {
   optionalText(spec.subject, 'PowerPoint subject', 500)
   optionalText(spec.fileName, 'PowerPoint file name', 200)
   const slides = list(spec.slides, 1, 100, 'PowerPoint presentations must contain between 1 and 100 slides.')
-  return title.length + sumOf(slides, checkSlide)
+  const tooDense: string[] = []
+  const characters = sumOf(slides, slide => checkSlide(slide, tooDense))
+  // All at once, since the agent writes the whole deck again after each refusal.
+  if (tooDense.length > 0)
+    invalid(
+      `PowerPoint slide content is too dense on ${tooDense.join(', ')}. Split it across additional slides.`,
+    )
+  return title.length + characters
 }
 
-function checkSlide(value: unknown): number {
+/** Adds the title of a slide with too much content to `tooDense`. */
+function checkSlide(value: unknown, tooDense: string[]): number {
   const slide = record(value, 'Every PowerPoint slide must be an object.')
   const layout =
     optionalChoice(
@@ -46,7 +54,7 @@ function checkSlide(value: unknown): number {
   if (layout === 'section' && subtitle.length + body.length > 300)
     invalid('PowerPoint section slides must keep supporting copy under 300 characters.')
   if (layout === 'content' && estimatedContentLines(body, bullets) > MAX_CONTENT_LINES)
-    invalid('PowerPoint slide content is too dense. Split it across additional slides.')
+    tooDense.push(`"${title}"`)
   return sumOf([title, subtitle, body, ...bullets], text => text.length)
 }
 

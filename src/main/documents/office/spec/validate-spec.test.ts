@@ -45,7 +45,10 @@ test.each([
   [deck({ title: text(121) }), 'PowerPoint content slide titles must stay under 120 characters.'],
   [deck({ layout: 'title', title: text(101) }), 'PowerPoint title slide titles must stay under 100'],
   [deck({ layout: 'section', subtitle: text(200), body: text(101) }), 'supporting copy under 300'],
-  [deck({ body: text(1441) }), 'too dense'],
+  [
+    { format: 'pptx', slides: [1441, 1, 1441].map((length, at) => ({ title: `${at}`, body: text(length) })) },
+    'PowerPoint slide content is too dense on "0", "2". Split it',
+  ],
   [deck({ bullets: Array(9).fill('a') }), 'too dense'],
   [deck({ bullets: Array(8).fill('売'.repeat(37)) }), 'too dense'],
   [workbook({ name: 'a/b' }), 'Sheet name "a/b" may not contain [ ] : * ? / \\ or start'],

@@ -70,6 +70,10 @@ describe('a document', () => {
       ['a'.repeat(50), 'Distance', 'a'.repeat(60)],
       [4091, 1177, 4092],
     ],
+    [
+      ['a'.repeat(30), ...Array(7).fill('128.250,00')],
+      [2171, ...Array(7).fill(1027)],
+    ],
     [[undefined], [9360]],
   ])('shares the width of a table out by its texts (%#)', async (row, widths) => {
     const xml = await bodyOf({ type: 'table', headers: row.map(() => 'H'), rows: [row] })
@@ -83,6 +87,8 @@ describe('a document', () => {
     [Array(8).fill('1'), '19', 'Umsätze'],
     [Array(8).fill('1'), '14', 'Fälligkeit'],
     [Array(8).fill('Umsätze'), undefined],
+    [['a'.repeat(30), ...Array(7).fill('128.250,00')], '14'],
+    [Array(7).fill('a'.repeat(20)), undefined],
   ])('writes a table as small as keeps its words whole, if any size does (%#)', async (row, size, head) => {
     const xml = await bodyOf({ type: 'table', headers: row.map(() => head ?? 'H'), rows: [row] })
     const [, table] = xml?.split('<w:tbl>') ?? []

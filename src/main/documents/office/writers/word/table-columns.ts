@@ -17,12 +17,17 @@ const HEAD_SCALE = 1.08
 
 /** In half-points: the usual size, and those down to 7 points that a table may take so that no word breaks. */
 const USUAL_SIZE = 21
-const FONT_SIZES = [USUAL_SIZE, 20, 19, 18, 17, 16, 15, 14]
+const SMALLEST_SIZE = 14
+const FONT_SIZES = [USUAL_SIZE, 20, 19, 18, 17, 16, 15, SMALLEST_SIZE]
 
 /** In letters. A longer word, most often a web address, may break: it would shrink the whole table. */
 const MAX_UNBROKEN = 34
 
-/** The font size is that in which the longest words of all columns fit side by side; undefined for the usual one. */
+/**
+ * The font size is that in which the longest words of all columns fit side by side; undefined for the usual one. Where
+ * none does, it is mostly for a web address, which may break. Eight columns are too many even for figures: they get the
+ * smallest size, and only the widest give way.
+ */
 export function layOutColumns({ headers, rows }: WordTable): {
   fontSize: number | undefined
   widths: number[]
@@ -35,10 +40,12 @@ export function layOutColumns({ headers, rows }: WordTable): {
   const leastWidths = (fontSize: number) =>
     unbroken.map(letters => CELL_MARGINS_DXA + Math.ceil((letters * DIGIT_WIDTH_DXA * fontSize) / USUAL_SIZE))
   const fittingSize = FONT_SIZES.find(fontSize => total(leastWidths(fontSize)) <= TABLE_WIDTH_DXA)
-  const wanted = wantedWidths(columns, (fittingSize ?? USUAL_SIZE) / USUAL_SIZE)
+  const isCrowded = !fittingSize && headers.length === 8
+  const fontSize = isCrowded ? SMALLEST_SIZE : (fittingSize ?? USUAL_SIZE)
+  const wanted = isCrowded ? leastWidths(fontSize) : wantedWidths(columns, fontSize / USUAL_SIZE)
   const allButLast = fittingWidths(wanted, fittingSize ? leastWidths(fittingSize) : []).slice(0, -1)
   return {
-    fontSize: fittingSize === USUAL_SIZE ? undefined : fittingSize,
+    fontSize: fontSize === USUAL_SIZE ? undefined : fontSize,
     widths: [...allButLast, TABLE_WIDTH_DXA - total(allButLast)],
   }
 }

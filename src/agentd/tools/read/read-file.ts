@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { closeSync } from 'node:fs'
 import * as z from 'zod'
 import { readOpened } from '../../../node/path-guard/path-guard.ts'
@@ -29,7 +30,7 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
           'That is not a text file. Take its words out with a command, or ask the person to attach it to the task.'
         return { success: false, text, paths: [path] }
       }
-      const lines = bytes.toString().split('\n')
+      const lines = decoded(bytes).split('\n')
       return { success: true, text: `${path}\n${numbered(lines, args)}`, paths: [path] }
     } finally {
       closeSync(handle)
@@ -37,6 +38,17 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
   } catch (error) {
     return failure(error, args.path)
   }
+}
+
+/**
+ * Banks and spreadsheet programs still write Windows-1252, whose letters beyond ASCII are no UTF-8. Where some are,
+ * the file is UTF-8 with some damage.
+ */
+function decoded(bytes: Buffer): string {
+  const text = bytes.toString()
+  if (isUtf8(bytes) || /[^\0-\x7f\ufffd]/.test(text)) return text
+  // Without "stream" Node reads Latin-1, which has no euro sign.
+  return new TextDecoder('windows-1252').decode(bytes, { stream: true })
 }
 
 function numbered(lines: string[], { offset = 1, limit = lines.length }: ReadFileArgs): string {

@@ -55,6 +55,15 @@ test('a file is read by numbered lines, as many as were asked for', async () => 
 })
 
 test.each([
+  ['Windows-1252', Buffer.from('M\xfcller;12,50 \x80', 'latin1'), 'Müller;12,50 €'],
+  ['damaged UTF-8', Buffer.concat([Buffer.from('Müller'), Buffer.of(0xfc)]), 'Müller\ufffd'],
+  ['UTF-8 that tells of damage', 'M\ufffdller', 'M\ufffdller'],
+])('a file in %s is read as it was meant', async (_, content, text) => {
+  write({ 'a.csv': content })
+  expect((await use('read_file', { path: 'a.csv' })).text).toBe(`W/a.csv\n1\t${text}`)
+})
+
+test.each([
   ['gone.txt', 'gone.txt does not exist.'],
   ['gone/a.txt', 'gone/a.txt does not exist.'],
   [

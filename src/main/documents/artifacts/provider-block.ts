@@ -17,7 +17,7 @@ export interface ProviderBlock {
 }
 
 const TEXT_ONLY =
-  'This is only the text of the file. Formulas, formats, pictures, comments, headers, footnotes, automatic numbers, names of sheets and empty rows are left out, and would be missing in a new file made from it. Tracked changes read as if accepted: who made them, and what stood there before, is left out.'
+  'This is only the text of the file. Formulas, formats, pictures, comments, headers, footnotes, automatic numbers, names of sheets and empty rows are left out, and would be missing in a new file made from it. Tracked changes read as if accepted: who made them, and what stood there before, is left out. Hidden or filtered-out rows, columns and sheets read like all others: a sum may count more than the person sees.'
 
 /** `makeCopy` makes and keeps the smaller copy of a large picture. */
 export async function providerBlockOf(

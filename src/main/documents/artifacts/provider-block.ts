@@ -83,7 +83,9 @@ export function assertProviderSizes(records: readonly ArtifactRecord[]): void {
     const inBase64 = rendered || ref.format === 'pdf' || ref.format === 'image'
     total += inBase64 ? (sent * 4) / 3 : sent
     if (bytes > MAX_FILE_BYTES || total > MAX_MESSAGE_BYTES) {
-      throw new Error('Attachments are limited to 10 MiB each and 25 MiB per message.')
+      throw new Error(
+        'Attachments are limited to 10 MiB each and 25 MiB per message. PDFs and pictures grow by a third when they are sent.',
+      )
     }
   }
 }

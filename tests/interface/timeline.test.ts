@@ -196,8 +196,8 @@ test('code, tables, footnotes and sources of an answer work, and a selection ask
   expect(JSON.stringify(orvo.service.asked.at(-1))).toContain('Define it\\n\\n> Crumb')
 })
 
-test('text copied from a dark window is the same as from a light one, and has no frames', async () => {
-  await start([[say('# Rye\n\n- Flour\n\n> Water')]])
+test('text copied from a dark window is the same as from a light one, and has no frames but the lines of a table', async () => {
+  await start([[say('# Rye\n\n- Flour\n\n| Bake |\n|---|\n| Tart |\n\n> Water')]])
   await answer().getByText('Water').waitFor()
   await page.evaluate(
     `addEventListener('paste', ({ clipboardData }) => { pasted = clipboardData.getData('text/html') })`,
@@ -214,6 +214,7 @@ test('text copied from a dark window is the same as from a light one, and has no
   expect(copied[0]).toContain('Flour')
   expect(copied[0]).toBe(copied[1])
   expect(copied[0]).not.toMatch(/border: 0px solid/)
+  expect(copied[0]).toMatch(/<th [^>]*border-style: none none solid/)
 })
 
 test('a question that is put off comes back held, and the card that follows another cannot be allowed at once', async () => {

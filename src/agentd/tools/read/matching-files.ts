@@ -4,6 +4,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { type PathGuard, SAFE_READ_FLAGS } from '../../../node/path-guard/path-guard.ts'
+import { filesOnDisk } from './files-on-disk.ts'
 import { byName, SKIPPED_DIRECTORIES } from './list-dir.ts'
 import { CLOSED, type PassedOver } from './passed-over.ts'
 
@@ -46,7 +47,11 @@ export async function* filesThatMatch(target: string, search: FileSearch): Async
     if (!glob || named.length > 0) passedOver.hasFittingName = true
     const readable = named.filter(path => guard.check(path, 'read').ok)
     passedOver.add(CLOSED, named.length - readable.length)
-    yield* await lookThrough(readable.slice(0, left), search)
+    const chosen = readable.slice(0, left)
+    // The one file that the search names may be downloaded.
+    const local = found.isFile() ? chosen : await filesOnDisk(chosen)
+    passedOver.add(IN_CLOUD, chosen.length - local.length)
+    yield* await lookThrough(local, search)
     left -= readable.length
     if (left < 0) {
       passedOver.limit = MAX_SEARCH_FILES
@@ -74,6 +79,8 @@ async function* filesIn(folder: string, entries: Dirent[], search: FileSearch): 
 }
 
 const UNREADABLE = 'files and folders that cannot be read'
+/** Says that reading is what downloads them: a command such as `grep -r` would do so too. */
+const IN_CLOUD = 'files that are only in the cloud and would have to be downloaded to be read'
 
 async function* inBatches(paths: AsyncIterable<string> | Iterable<string>): AsyncGenerator<string[]> {
   let batch: string[] = []

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -6,6 +6,8 @@ import type { LocalToolCallItem } from '../../../shared/daemon/thread-items.ts'
 import { type ThreadFixture, threadFixture } from '../../thread.fixture.ts'
 import { globToRegExp } from './glob.ts'
 import { type ReadToolUse, readTools } from './read-tools.ts'
+
+vi.mock('node:child_process', { spy: true })
 
 let thread: ThreadFixture
 beforeEach(() => {
@@ -219,6 +221,24 @@ test('a search finds letters beyond ASCII in names however they are written, and
     'No match for /Müller/ under W.\nNot searched: files that are not UTF-8 (1).',
   )
   expect(await found({ pattern: 'Maier' })).toBe('No match for /Maier/ under W.')
+})
+
+test('on a Mac a search downloads nothing from the cloud but a file that it names', async () => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  onTestFinished(() => platform.mockRestore())
+  write({ 'a.txt': 'needle', 'cloud.txt': 'needle' })
+  const found = async (path?: string) => (await use('search', { pattern: 'needle', path })).text
+  // Where `find` fails all files are searched, and Linux's does not know the flag.
+  expect(await found()).toBe('W/a.txt:1:needle\nW/cloud.txt:1:needle')
+
+  type Done = (error: Error, stdout: string) => void
+  const find = (_file: string, args: string[], _options: object, done: Done) =>
+    done(new Error('Another file has gone.'), `${args.find(path => path.endsWith('/cloud.txt'))}\0`)
+  vi.mocked(execFile).mockImplementationOnce(find as typeof execFile)
+  expect(await found('cloud.txt')).toBe('W/cloud.txt:1:needle')
+  expect(await found()).toBe(
+    'W/a.txt:1:needle\nNot searched: files that are only in the cloud and would have to be downloaded to be read (1).',
+  )
 })
 
 test('a search that found nothing says when no file had the name, and where words were encoded', async () => {

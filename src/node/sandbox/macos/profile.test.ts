@@ -90,6 +90,9 @@ test.each([
   ['deny', 'process-exec', '/usr/bin/osascript'],
   ['deny', 'process-exec', '/opt/homebrew/bin/escape'],
   ['deny', 'network-outbound', ''],
+  ['allow', 'network-bind', '/private/var/folders/x/T/orvo-sbx-1/tsx-501/1.pipe'],
+  ['deny', 'network-outbound', '/private/var/folders/x/T/orvo-sbx-1/tsx-501/1.pipe'],
+  ['deny', 'network-bind', '/Users/p/work/1.pipe'],
 ])('the profile says %s to %s of %s', (expected, operation, path) => {
   expect(verdict(compileSbpl(input), operation, path)).toBe(expected)
 })
@@ -118,7 +121,8 @@ test('the profile has only words that are known to compile', () => {
     .filter(Boolean)
   expect([...new Set(words)].sort().join(' ')).toBe(
     '1 DIRECTORY allow default deny file-read* file-read-data file-read-metadata file-write* file-write-unlink ' +
-      'global-name ip ipc-posix-sem ipc-posix-shm literal mach-lookup network* network-outbound ' +
+      'global-name ip ipc-posix-sem ipc-posix-shm literal mach-lookup network* ' +
+      'network-bind network-inbound network-outbound ' +
       'process-exec* process-fork process-info-pidinfo process-info-setcontrol regex remote require-all require-not ' +
       'same-sandbox self signal subpath sysctl-name sysctl-read system-socket target version vnode-type',
   )

@@ -166,6 +166,9 @@ export function compileSbpl(input: ProfileInput): string {
     ...dedupe(writable).map(path => `(allow file-write* (subpath ${lit(path)}))`),
 
     '(deny network*)',
+    // Local sockets, which tsx serves in $TMPDIR at its start. Not "network-outbound": a command could move the socket of a
+    // program that the person runs here out of the workspace, and through that get out of the sandbox.
+    `(allow network-bind network-inbound (subpath ${lit(input.tmpDir)}))`,
     ...(input.allowUnrestrictedNetwork ? APPROVED_NETWORK : []),
 
     ...denied.map(path => `(deny file-read* file-read-metadata file-write* (subpath ${lit(path)}))`),

@@ -3,7 +3,7 @@ import { localTime } from '../../../shared/local-time.ts'
 
 const PLATFORM =
   process.platform === 'darwin'
-    ? `macOS (${process.arch}) — BSD-flavoured command-line tools`
+    ? `macOS (${process.arch}) — BSD-flavoured command-line tools; file names are often decomposed (NFD), so normalize before comparing`
     : `Linux (${process.arch}) — GNU command-line tools`
 
 /**

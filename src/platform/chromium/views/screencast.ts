@@ -7,6 +7,7 @@ export interface Picture {
   base64: string
   /** In device pixels. */
   width: number
+  height: number
 }
 
 const JPEG_QUALITY = 90
@@ -20,10 +21,10 @@ export function startScreencast(session: CdpSession, onPicture: (picture: Pictur
     fireAndForget(session.send('Page.screencastFrameAck', { sessionId }))
     // The engine encodes several at a time, so an older one may come last. One that seems older by more than a
     // second is new: the clock was set back.
-    const { timestamp = 0, deviceWidth } = metadata
+    const { timestamp = 0, deviceWidth, deviceHeight } = metadata
     if (timestamp < newest && timestamp > newest - 1) return
     newest = timestamp
-    onPicture({ base64: data, width: deviceWidth })
+    onPicture({ base64: data, width: deviceWidth, height: deviceHeight })
   })
 
   // Once started, a screencast lasts over navigations.

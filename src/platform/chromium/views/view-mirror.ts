@@ -54,6 +54,7 @@ export class ViewMirror {
     // Only now is the page laid out for this window's pixel ratio.
     if (!this.#showing || this.#host.hidden) return
     this.#stopScreencast ??= startScreencast(this.view.page.session, picture => {
+      this.view.checkSize(picture)
       this.#next = picture
       if (!this.#drawing) fireAndForget(this.#draw())
     })

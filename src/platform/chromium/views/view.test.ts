@@ -117,6 +117,11 @@ test('a page is up to date when its hidden window comes back, and when it shows 
   window.attach(view)
   await expectColour([0, 255, 0])
   expect(await visibility()).toBe('visible')
+
+  // A Mac's engine does so by itself whenever it lays out the page's own window.
+  await (page as EnginePage).session.send('Emulation.setVisibleSize', { width: 200, height: 150 })
+  await paint('yellow')
+  await expectColour([255, 255, 0])
 })
 
 test('on a screen with a pixel ratio of 2 the picture is sharp, and clicks land, also in another site’s frame', async () => {

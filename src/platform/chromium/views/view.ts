@@ -24,6 +24,8 @@ const DEFAULT_LAYOUT: Layout = { width: 1280, height: 800, scale: 1 }
 const DIALOGS_PER_INPUT = 3
 /** A page that has asked so often with nobody looking is in a loop, and could not even be left. */
 const MAX_UNSEEN_DIALOGS = 50
+/** Else an engine that never gives quite the size would be told it again at every picture of a page that moves. */
+const MAX_CORRECTIONS = 10
 /** Time for what the last click began, and for a dialog of ours that covers the page for a moment. */
 const REST_DELAY_MS = 10_000
 
@@ -46,6 +48,8 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
   #pixelRatio = 1
   /** What the engine was last told. */
   #layout: Layout | undefined
+  /** How often in a row the engine was told this layout's size again, because a picture came in another one. */
+  #corrections = 0
   /**
    * How many dialogs the page may still show the person, and how many windows it may ask for. Their input refills both,
    * and a script's empties them.
@@ -111,6 +115,13 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
     fireAndForget(dispatchInput(this.page.session, input, this.scale))
   }
 
+  /** Tells the engine the page's size again if a picture, measured in device pixels, came in another one. */
+  checkSize(picture: { width: number; height: number }): void {
+    const { width, height } = this.#visibleSize
+    if (picture.width === width && picture.height === height) this.#corrections = 0
+    else if (this.#corrections++ < MAX_CORRECTIONS) fireAndForget(this.#setVisibleSize())
+  }
+
   automated(): void {
     this.#dialogsLeft = 0
     this.#windowsLeft = 0
@@ -164,6 +175,7 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
       const { windowId } = await session.send('Browser.getWindowForTarget')
       const windowState = drawn ? 'normal' : 'minimized'
       await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+      await this.#setVisibleSize()
     }
     clearTimeout(this.#restTimer)
     if (drawn) fireAndForget(apply())
@@ -176,20 +188,29 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
     const layout = fits ? { width, height, scale: this.#pixelRatio } : DEFAULT_LAYOUT
     if (isDeepStrictEqual(layout, this.#layout)) return
     this.#layout = layout
-    const { scale } = layout
-    const { session } = this.page
-    // A screencast ignores `deviceScaleFactor`. To be sharp, the page is also magnified, into a window as much larger.
+    this.#corrections = 0
     await Promise.all([
-      session.send('Emulation.setDeviceMetricsOverride', {
+      this.page.session.send('Emulation.setDeviceMetricsOverride', {
         ...layout,
-        deviceScaleFactor: scale,
+        deviceScaleFactor: layout.scale,
         mobile: false,
         dontSetVisibleSize: true,
       }),
-      session.send('Emulation.setVisibleSize', {
-        width: Math.round(layout.width * scale),
-        height: Math.round(layout.height * scale),
-      }),
+      this.#setVisibleSize(),
     ])
+  }
+
+  /** A screencast ignores `deviceScaleFactor`. To be sharp, the page is also magnified, into a window as much larger. */
+  get #visibleSize(): { width: number; height: number } {
+    const { width, height, scale } = this.#layout ?? DEFAULT_LAYOUT
+    return { width: Math.round(width * scale), height: Math.round(height * scale) }
+  }
+
+  /**
+   * The page is larger than the window in which the engine keeps it. On a Mac Chromium gives it that window's size again
+   * whenever it lays the window out. Then only the page's top left corner shows, until the engine is told the size anew.
+   */
+  #setVisibleSize(): Promise<unknown> {
+    return this.page.session.send('Emulation.setVisibleSize', this.#visibleSize)
   }
 }

@@ -6,11 +6,15 @@ import type { ToolArguments } from './tool-arguments.ts'
 
 const MAX_RESULT_LENGTH = 48_000
 
-/** No text within an answer is shortened below this length: dates stay whole, and titles can be recognised. */
-const LEAST_TEXT_LENGTH = 20
+/** No text within an answer is shortened below this length: dates stay whole, and titles can be told apart. */
+const LEAST_TEXT_LENGTH = 32
+
+/** The length to which texts are shortened where the end is lost in any case. */
+const FAIR_TEXT_LENGTH = 100
 
 /** Stands first, since the end may be cut off, too. */
-const CUT_OFF = 'This answer is too long, and cut off wherever "…" stands. '
+const CUT_OFF =
+  'This answer is too long, and cut off wherever "…" stands. Read a text whole before you change it. '
 
 /** A call of a tool that the main process serves, once the dispatcher has let it pass. */
 export interface ToolCall {
@@ -50,21 +54,26 @@ export function dynamicToolResult(
 function boundedJson(value: object): string {
   const whole = JSON.stringify(value)
   if (whole.length <= MAX_RESULT_LENGTH) return whole
+  const shortened = (limit: number) => CUT_OFF + withTextsUpTo(limit, value)
+  const fits = (limit: number) => shortened(limit).length <= MAX_RESULT_LENGTH
+  if (!fits(LEAST_TEXT_LENGTH)) return shortened(FAIR_TEXT_LENGTH)
   let fitting = LEAST_TEXT_LENGTH
   let tooLong = MAX_RESULT_LENGTH
   while (tooLong - fitting > 1) {
     const middle = Math.floor((fitting + tooLong) / 2)
-    const { length } = CUT_OFF + withTextsUpTo(middle, value)
-    if (length > MAX_RESULT_LENGTH) tooLong = middle
-    else fitting = middle
+    if (fits(middle)) fitting = middle
+    else tooLong = middle
   }
-  return CUT_OFF + withTextsUpTo(fitting, value)
+  return shortened(fitting)
 }
 
-/** Texts without a blank stay whole: a part of an id, a link or a cursor is worth nothing. */
+/**
+ * A part of an id, a link or a cursor is worth nothing, so these stay whole. A blank tells a text from them, or a letter
+ * that is not ASCII: Chinese and Japanese have no blanks.
+ */
 function withTextsUpTo(limit: number, value: object): string {
   const isTooLong = (member: unknown) =>
-    typeof member === 'string' && member.length > limit && /\s/.test(member)
+    typeof member === 'string' && member.length > limit && /[^!-~]/.test(member)
   return JSON.stringify(value, function (this: object, key, member) {
     if (key === 'truncated') return member || Object.values(this).some(isTooLong)
     return isTooLong(member) ? ellipsize(member, limit) : member

@@ -74,7 +74,7 @@ const OPERATIONS: CloudOperation[] = [
   write('messages.send', {
     title: 'Send Slack message',
     description:
-      'Posts one message as the app, not as the person. Only <@USER_ID> notifies somebody, "@Ann" does not.',
+      'Posts one message as the app, not as the person. Only <@USER_ID> notifies somebody, "@Ann" does not: never guess the id.',
     input: z.strictObject({ channel: CHANNEL_ID, text: text(1, 40_000), threadTs: TIMESTAMP.optional() }),
     async run(api, { threadTs, ...message }) {
       const request = jsonRequest(

@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { appendMessage, createConversation } from '../../src/main/db/index.ts'
 import { writeReceipt } from '../../src/main/runtime/worktrees/receipts.ts'
 import { git, makeRepository } from '../../src/main/runtime/worktrees/repository.fixture.ts'
-import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
+import { LOCAL_AGENT_ID, LOCAL_USER_ID, MANAGER_CONVERSATION_ID } from '../../src/shared/identifiers.ts'
 import { fails, streams } from '../harness/provider/account-service.ts'
 import { call, pause, say } from '../harness/provider/model-script.ts'
 import { startRuntime } from '../harness/runtime.ts'
@@ -101,6 +101,15 @@ test('a task that reads only a part of what others said, or of their list, is to
     text: '',
     files: ['list.csv'],
   })
+
+  const parts = [{ v: 1, type: 'text', text: 'A step.' } as const]
+  for (let count = 0; count < 16; count++)
+    appendMessage(orvo.db, { conversationId, authorId: LOCAL_AGENT_ID, parts })
+  const { recent_messages: recent } = (await use('read_task', { task_id: other.id })).task
+  expect(recent.map(({ role }: { role: string }) => role)).toEqual([
+    ...['person', 'person'],
+    ...Array(16).fill('assistant'),
+  ])
 
   const listed = async (more: number) => {
     for (let count = 0; count < more; count++)

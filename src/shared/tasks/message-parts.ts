@@ -96,6 +96,10 @@ export type MessagePart = TextPart | ImagePart | FilePart | ArtifactPart | Citat
 export const isFromTask = (parts: readonly MessagePart[]): boolean =>
   parts.some(part => part.type === 'text' && part.origin === 'task')
 
+/** Whether the person wrote it, and nothing else did in their place. */
+export const isByPerson = (parts: readonly MessagePart[]): boolean =>
+  !parts.some(part => part.type === 'text' && part.origin)
+
 /** A message's text parts, one to a line. */
 export const messageText = (parts: readonly MessagePart[]): string =>
   parts.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n')

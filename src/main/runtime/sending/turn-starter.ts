@@ -2,18 +2,14 @@ import { RpcCallError, RpcError } from '../../../shared/daemon/rpc.ts'
 import type { TurnRecord } from '../../../shared/daemon/threads.ts'
 import { isFromTask } from '../../../shared/tasks/message-parts.ts'
 import { isMissionTerminal } from '../../../shared/tasks/missions.ts'
-import {
-  missionRunForConversation,
-  openRunForConversation,
-  renderRememberedFacts,
-  type ThreadRecord,
-} from '../../db/index.ts'
+import { missionRunForConversation, renderRememberedFacts, type ThreadRecord } from '../../db/index.ts'
 import type { Continuation, OutgoingMessage } from '../../ipc/services.ts'
 import { restoreThread, type ThreadRestoration } from '../tasks/restore-thread.ts'
 import { attempt } from '../threads/logging.ts'
 import { persistItem } from '../threads/stored-messages.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
+import { savedRunNote } from './saved-run-note.ts'
 import { turnContext } from './turn-context.ts'
 
 /** What a turn is there for: a message, or the request of the turn before it. */
@@ -65,10 +61,8 @@ export class TurnStarter {
     const memories = attempt('memory.context_failed', () => renderRememberedFacts(db))
     const workspace = cwd === defaultWorkspace ? null : cwd
     const { clientMessageId } = request
-    const notes = [
-      ...(openRunForConversation(db, request.conversationId) ? ['This is a run of a saved task.'] : []),
-      ...(isContinuation && request.news ? [request.news] : []),
-    ]
+    const runNote = savedRunNote(db, request.conversationId)
+    const notes = [...(runNote ? [runNote] : []), ...(isContinuation && request.news ? [request.news] : [])]
     const additionalContext = turnContext(workspace, memories, notes)
     const mission = missionRunForConversation(db, request.conversationId)
     const missionHasEnded = mission && isMissionTerminal(mission.state)

@@ -1,7 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/identifiers.ts'
-import { type MessagePart, messageText } from '../../../../shared/tasks/message-parts.ts'
-import { countRelayedMessage, getThread, listMessages, threadForConversation } from '../../../db/index.ts'
+import { isByPerson, type MessagePart, messageText } from '../../../../shared/tasks/message-parts.ts'
+import {
+  countRelayedMessage,
+  type DbHandle,
+  getThread,
+  listMessages,
+  type MessageRecord,
+  threadForConversation,
+} from '../../../db/index.ts'
 import { taskOutcome } from '../../delegation/task-outcome.ts'
 import { taskExecutionState } from '../../threads/execution-state.ts'
 import { requiredString } from '../tool-arguments.ts'
@@ -58,7 +65,7 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           workspace_path: task.workspacePath,
           queued_messages: task.queuedMessages,
           ...(await taskOutcome(coordination, task.id)),
-          recent_messages: listMessages(db, task.id, { limit: 16 }).map(({ authorId, parts }, at, all) => {
+          recent_messages: recentMessages(db, task.id).map(({ authorId, parts }, at, all) => {
             const files = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact.name] : []))
             // The newest is the task's answer.
             const isAnswer = at === all.length - 1
@@ -124,6 +131,13 @@ export function taskTools(coordination: Coordination): ToolHandlers {
 const sourcesOf = (parts: readonly MessagePart[]) =>
   parts.flatMap(part =>
     part.type === 'citation' ? [{ title: part.citation.title, url: part.citation.url }] : [],
+  )
+
+/** The newest, and of those before them what the person wrote: a few steps of the agent would hide what they corrected. */
+const recentMessages = (db: DbHandle, conversationId: string): MessageRecord[] =>
+  listMessages(db, conversationId).filter(
+    ({ authorId, parts }, at, all) =>
+      at >= all.length - 16 || (authorId === LOCAL_USER_ID && isByPerson(parts)),
   )
 
 const beginningOf = (text: string, length: number): string =>

@@ -6,7 +6,7 @@ import { data, updates } from './updates-and-data.ts'
 const rows = {
   fileEdits: {
     title: 'Apply edits without asking',
-    description: `Small edits inside the folder you chose apply as ${BRAND.shortName} makes them, and the latest can be undone from Edits; larger ones, deletions and files that run by themselves still ask. Commands in that folder, which may also delete there, browser actions and reversible app updates can be allowed for one task; in the browser and in connected apps, sends, publishing, deletion and money still ask every time.`,
+    description: `Small edits inside the folder you chose apply as ${BRAND.shortName} makes them, and the latest can be undone from Edits; larger ones, deletions and files that run by themselves still ask. When a saved task runs, every edit waits for you. Commands in that folder, which may also delete there, browser actions and reversible app updates can be allowed for one task; in the browser and in connected apps, sends, publishing, deletion and money still ask every time.`,
   },
   web: {
     title: 'Search the web',

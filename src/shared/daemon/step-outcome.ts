@@ -1,4 +1,4 @@
-import type { ItemStatus, ThreadItem } from './thread-items.ts'
+import type { CommandExecutionItem, ItemStatus, ThreadItem } from './thread-items.ts'
 
 /**
  * What became of a step. One that failed has run, and what it did until then stays, but for an edit, which is made whole
@@ -21,8 +21,13 @@ export function stepOutcome(item: ThreadItem): StepOutcome | undefined {
   if (item.type === 'fileChange' && item.undoStatus === 'undone') return 'undone'
   // Until somebody has decided about it, an action counts as denied.
   const decision = item.status !== 'pending' && 'decision' in item && item.decision
-  return decision === 'denied' || decision === 'held' ? decision : item.status
+  if (decision === 'denied' || decision === 'held') return decision
+  return item.type === 'commandExecution' && foundNoMatch(item) ? 'completed' : item.status
 }
+
+/** `grep` ends with 1 when nothing matches, and `diff` when two files differ. What failed also prints an error. */
+const foundNoMatch = ({ status, action, exitCode, stderrTail }: CommandExecutionItem): boolean =>
+  status === 'failed' && (action === 'search' || action === 'read') && exitCode === 1 && !stderrTail
 
 /** Whether a step may have had an effect. */
 export const mayHaveRun = (item: ThreadItem): boolean =>

@@ -16,6 +16,12 @@ const command = (fields = {}) =>
     decision: 'auto',
     ...fields,
   })
+const foundNothing = command({
+  action: 'search',
+  status: 'failed',
+  exitCode: 1,
+  resultSummary: 'exit code: 1',
+})
 const web = (fields = {}) =>
   item('webResearch', { tool: 'search', input: '', results: [], status: 'completed', ...fields })
 const tool = (name: string, output?: string) =>
@@ -37,6 +43,8 @@ test.each<[string, ThreadItem]>([
     'Running a check | exit code: 1',
     command({ status: 'failed', resultSummary: 'exit code: 1\nstderr:\nNo rye' }),
   ],
+  ['Searching your files', { ...foundNothing, stderrTail: '' }],
+  ['Searching your files | exit code: 1', { ...foundNothing, stderrTail: 'No such file' }],
   [
     'Running a check | Stopped',
     command({ status: 'interrupted', resultSummary: 'The command was stopped.' }),

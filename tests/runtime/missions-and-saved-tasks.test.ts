@@ -499,11 +499,21 @@ test('a person who is away is told how the work ended, once, and nothing of what
   await failing.send('Work')
   await expect.poll(told).toEqual(['Orvo finished', 'Orvo could not finish'])
 
+  const limited = await orvo.createTask({ mission })
+  orvo.db.exec('UPDATE mission_runs SET wall_deadline_at = 1')
+  orvo.service.model(...segment('continue', ['the rest']), [say('It was long.')])
+  await limited.send('Do it all')
+  await expect.poll(limited.summary).toMatchObject({ status: 'idle', mission: { state: 'partial_time' } })
+  await limited.send('Why did it stop?')
+  await limited.idle()
+  const since = () => told().slice(2)
+  await expect.poll(since).toEqual(['Orvo could not finish', 'Orvo finished'])
+
   // The choice "When needed": only what waits for the person is told.
   await orvo.runtime.settings.update({ notifications: { turnCompleted: false } })
   const asking = await orvo.createTask()
   await orvo.services.threads.setAttended({ threadId: asking.threadId, attended: false })
   orvo.service.model([call('shell_command', { cmd: 'touch made' })], [say('It waits.')])
   await asking.send('Work', { source: 'manager' })
-  await expect.poll(told).toEqual(['Orvo finished', 'Orvo could not finish', 'Orvo needs you'])
+  await expect.poll(since).toEqual(['Orvo could not finish', 'Orvo finished', 'Orvo needs you'])
 })

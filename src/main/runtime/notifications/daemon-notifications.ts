@@ -3,6 +3,7 @@ import type { DaemonNotifications } from '../../../shared/daemon/methods.ts'
 import type { ThreadItem } from '../../../shared/daemon/thread-items.ts'
 import { isWorking, type ThreadStatus, type TurnRecord } from '../../../shared/daemon/threads.ts'
 import { providerErrorCopy } from '../../../shared/daemon/turn-failure.ts'
+import type { MissionState } from '../../../shared/tasks/missions.ts'
 import type { CrashReport } from '../../agent/agentd-supervisor.ts'
 import type { DesktopNotifier } from '../../agent/desktop-notifier.ts'
 import {
@@ -25,6 +26,9 @@ import { attempt } from '../threads/logging.ts'
 import { persistItem } from '../threads/stored-messages.ts'
 import type { TaskEvents } from '../threads/task-events.ts'
 import type { ThreadRegistry } from '../threads/thread-registry.ts'
+
+/** How a Mission ends that has not done all its work, unless the person stops it. */
+const CUT_OFF: readonly MissionState[] = ['partial_time', 'partial_spend', 'failed']
 
 export interface NotificationOptions {
   db: DbHandle
@@ -142,14 +146,17 @@ export function bindNotifications(options: NotificationOptions): void {
     notifyOfEnding(conversationId, turn)
   }
 
-  function notifyOfEnding(conversationId: string, { threadId, status, endCause }: TurnRecord): void {
+  function notifyOfEnding(conversationId: string, turn: TurnRecord): void {
+    const { threadId, status, endCause, startedAt } = turn
     const isStopped = status === 'interrupted' && !endCause
-    const isUnderWay = missionRunForConversation(db, conversationId)?.state === 'running'
+    const mission = missionRunForConversation(db, conversationId)
     // After a failure the queue waits for the person, unless a Mission goes on by itself.
-    const goesOn = isUnderWay || (status !== 'failed' && countQueuedTurns(db, threadId) > 0)
+    const goesOn = mission?.state === 'running' || (status !== 'failed' && countQueuedTurns(db, threadId) > 0)
     if (isStopped || goesOn) return
     const title = getConversation(db, conversationId)?.title ?? 'Your task is done.'
-    const ending = status === 'failed' ? 'failed' : 'finished'
+    // The turn in which a Mission meets its limit may itself have ended well. What began later is no part of the Mission.
+    const isCutOff = mission && CUT_OFF.includes(mission.state) && startedAt <= (mission.endedAt ?? 0)
+    const ending = status === 'failed' || isCutOff ? 'failed' : 'finished'
     const isNeeded = needsPerson({ db, threads, approvals }, { conversationId, threadId })
     notifier.turnCompleted(conversationId, title, isNeeded ? 'waiting' : ending)
   }

@@ -9,7 +9,7 @@ export interface LiveMission {
   /** Since the last segment began, a model request of the Mission or its children was refused for lack of budget. */
   spendRefused: boolean
   spendSincePublish: number
-  /** The last segment ended in a breakdown. */
+  /** The last segment ended in a breakdown, and not because the machine slept. */
   hadBreakdown?: boolean
 }
 

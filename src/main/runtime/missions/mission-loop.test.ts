@@ -26,6 +26,7 @@ const CHILD = 'thread of child'
 const DEADLINE = 1_000_000
 const COMPLETED: TurnEnding = { outcome: 'completed', error: null }
 const FAILED: TurnEnding = { outcome: 'failed', error: 'It broke.' }
+const BREAKDOWN: TurnEnding = { ...FAILED, isBreakdown: true }
 
 function setUp() {
   const limits = { spendCapMicroUsd: 50_000, activeTimeLimitMs: 60_000 }
@@ -316,7 +317,7 @@ test('a Mission goes on whose turn was broken off by sleep, once the network is 
     mission.time += 100_000
     mission.loop.noteSystemSuspended(false, mission.time)
   }
-  mission.segment(undefined, FAILED, sleep)
+  mission.segment(undefined, BREAKDOWN, sleep)
   expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
   pass(15_000)
   sleep()
@@ -324,25 +325,27 @@ test('a Mission goes on whose turn was broken off by sleep, once the network is 
   expect(mission.mayStart).not.toHaveBeenCalled()
   pass(5000)
   expect(mission.mayStart).toHaveBeenCalled()
+  // The network is later than that.
+  mission.segment(undefined, BREAKDOWN)
+  expect(mission.run()?.state).toBe('running')
   mission.segment(undefined, FAILED)
   expect(mission.run()?.state).toBe('failed')
 })
 
 test('a Mission goes on after a breakdown, but not from one to the next', () => {
   const mission = setUp()
-  const breakdown: TurnEnding = { ...FAILED, isBreakdown: true }
-  for (const ending of [breakdown, COMPLETED, breakdown]) {
+  for (const ending of [BREAKDOWN, COMPLETED, BREAKDOWN]) {
     mission.segment(undefined, ending)
     expect([mission.run()?.state, mission.queued().length]).toEqual(['running', 1])
   }
-  mission.segment(undefined, breakdown)
+  mission.segment(undefined, BREAKDOWN)
   expect(mission.run()).toMatchObject({ state: 'failed', endedReason: 'It broke.' })
 })
 
 test('the next segment after a breakdown begins however late its thread turns free', () => {
   const { loop, mayStart } = setUp()
   loop.noteTurnStarted(THREAD, 'turn')
-  loop.noteTurnEnded(THREAD, 'turn', { ...FAILED, isBreakdown: true })
+  loop.noteTurnEnded(THREAD, 'turn', BREAKDOWN)
   mayStart.mockClear()
   loop.noteThreadRunning(THREAD, false)
   expect(mayStart).toHaveBeenCalled()

@@ -203,10 +203,10 @@ export class MissionLoop {
     const { segment, spendRefused } = live
     // Sleep breaks the model's answer off, and so may a short breakdown. The Mission goes on then, as after a crash, but
     // not from one breakdown to the next: answers that break off are paid for, and not counted towards its budget.
+    const hasSlept = segment.startedAt < this.#offlineUntil
     const isCutShort =
-      turnEnding.outcome === 'failed' &&
-      (segment.startedAt < this.#offlineUntil || (turnEnding.isBreakdown && !live.hadBreakdown))
-    live.hadBreakdown = turnEnding.isBreakdown
+      turnEnding.outcome === 'failed' && (hasSlept || (turnEnding.isBreakdown && !live.hadBreakdown))
+    live.hadBreakdown = turnEnding.isBreakdown && !hasSlept
     const ending = isCutShort ? NO_FAILURE : turnEnding
     const at = this.#now()
     const activeMs = live.clock.read(at)

@@ -36,7 +36,7 @@ const edit = (path: string, from = 'before', to = 'after') =>
 const UNFINISHED =
   'failed: The local runtime restarted before this tool completed. Do not assume it ran; inspect current state before retrying.'
 
-const STOPPED = expect.stringContaining('Your last turn was stopped on purpose.')
+const STOPPED = expect.stringContaining('or ended because Orvo was quit.')
 
 const stops: [string, (stop: () => unknown, isRead: () => unknown) => Step, string[][]][] = [
   [

@@ -1,3 +1,4 @@
+import { BRAND } from '../../shared/brand.ts'
 import { type StepOutcome, stepOutcome } from '../../shared/daemon/step-outcome.ts'
 import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
 import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
@@ -29,7 +30,7 @@ const MOST_CHARACTERS = 300
 /**
  * Tells the model that a request goes on, and what was done for it. Its history may hold all this, but the request
  * stands there a second time, and reads as if everything were to be done again: a mail, an order. A new request after a
- * stopped turn is told of the stop, which in the history reads as a crash.
+ * stopped turn is told of the stop, which in the history reads as a crash. A quit ends a turn as a stop does.
  */
 export function continuationNote(state: ThreadState, turnIds: readonly string[]): string | undefined {
   if (turnIds.length === 0) {
@@ -37,7 +38,7 @@ export function continuationNote(state: ThreadState, turnIds: readonly string[])
     const previous = [...state.turns.values()].at(-2)
     // One that ended at a card is interrupted too, but has an end cause.
     return previous?.status === 'interrupted' && !previous.endCause
-      ? 'Your last turn was stopped on purpose. This message decides whether and how its work goes on.'
+      ? `Your last turn was stopped on purpose, or ended because ${BRAND.name} was quit. This message decides whether and how its work goes on.`
       : undefined
   }
   const goesOn =

@@ -110,7 +110,7 @@ test('a refused undo names the later edit that is in its way, unless somebody el
   const later = [await commit(change('a.txt', 'newer')), await commit(change('a.txt', 'newest'))]
   const undo = async ({ changeSetId }: CommitResult) => (await journal.undo(changeSetId, workspace)).message
   journal = new ChangeJournal(folder)
-  expect(await undo(first)).toBe('Undo the later edit of a.txt first.')
+  expect(await undo(first)).toBe('Undo the later edit of a.txt first. It may be in another task.')
   write('b.txt', 'edited')
   expect(await undo(first)).toContain('changed after Orvo wrote them')
   write('b.txt', 'new')

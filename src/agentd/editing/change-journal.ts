@@ -190,7 +190,7 @@ export class ChangeJournal {
     try {
       await assertCurrentMatches([...newest.values()], ['after', 'before'], root)
       const edited = changes.filter(change => newest.get(change.path) !== change)
-      return `Undo the later edit of ${edited.map(({ path }) => basename(path)).join(', ')} first.`
+      return `Undo the later edit of ${edited.map(({ path }) => basename(path)).join(', ')} first. It may be in another task.`
     } catch {
       return `Undo was refused because one or more files changed after ${BRAND.name} wrote them.`
     }

@@ -1,7 +1,7 @@
 import { ENDING_SENTENCES } from '../../shared/daemon/ending-sentences.ts'
 import type { DaemonRequests } from '../../shared/daemon/methods.ts'
 import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
-import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
+import type { FileChangeItem, ThreadItem } from '../../shared/daemon/thread-items.ts'
 import { isWorking, type TurnRecord, type UndoResult } from '../../shared/daemon/threads.ts'
 import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
@@ -228,13 +228,15 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
         return { ok: false, paths: [], message: 'That change set is not part of this task.' }
       }
       const result = await options.undo(changeSetId, workspaceRoot)
-      const undone: ThreadItem = {
-        ...item,
-        undoStatus: result.ok ? 'undone' : 'conflict',
-        resultSummary: result.message,
+      const tell = (changed: FileChangeItem) => {
+        store.putItem(state, changed)
+        store.publish(state.thread.id, 'item/completed', { threadId: state.thread.id, item: changed })
       }
-      store.putItem(state, undone)
-      store.publish(state.thread.id, 'item/completed', { threadId: state.thread.id, item: undone })
+      tell({ ...item, undoStatus: result.ok ? 'undone' : 'conflict', resultSummary: result.message })
+      // This edit may have been what stood in the way of the others.
+      for (const other of result.ok ? [...state.items.values()] : [])
+        if (other.type === 'fileChange' && other.undoStatus === 'conflict')
+          tell({ ...other, undoStatus: 'available', resultSummary: undefined })
       return result
     },
   }

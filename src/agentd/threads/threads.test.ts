@@ -329,11 +329,10 @@ test('a change is undone once, by the task it belongs to, and a deleted thread l
   const daemon = open()
   const state = await daemon.start()
   const threadId = state.thread.id
-  record(daemon, state, 'item/completed', {
-    id: 'edit',
-    type: 'fileChange',
-    changeSetId: 'set',
-  } as FileChangeItem)
+  const edit = { id: 'edit', type: 'fileChange', changeSetId: 'set' } as FileChangeItem
+  record(daemon, state, 'item/completed', edit)
+  const refusal = { undoStatus: 'conflict', resultSummary: 'Undo the later edit first.' } as const
+  record(daemon, state, 'item/completed', { ...edit, id: 'earlier', changeSetId: 'earlier', ...refusal })
 
   const undo = (changeSetId: string) => daemon.requests['fileChange/undo']({ threadId, changeSetId })
   expect(await undo('another')).toMatchObject({
@@ -342,6 +341,7 @@ test('a change is undone once, by the task it belongs to, and a deleted thread l
   })
   expect(await undo('set')).toMatchObject({ ok: true })
   expect(state.items.get('edit')).toMatchObject({ undoStatus: 'undone', resultSummary: 'Undone.' })
+  expect(state.items.get('earlier')).toMatchObject({ undoStatus: 'available', resultSummary: undefined })
 
   await daemon.requests['thread/delete']({ threadId })
   daemon.store.publish(threadId, 'thread/archived', { threadId })

@@ -30,8 +30,8 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
           'That is not a text file. Take its words out with a command, or ask the person to attach it to the task.'
         return { success: false, text, paths: [path] }
       }
-      const lines = decoded(bytes).split('\n')
-      return { success: true, text: `${path}\n${numbered(lines, args)}`, paths: [path] }
+      const { text, note } = decoded(bytes)
+      return { success: true, text: `${path}${note}\n${numbered(text.split('\n'), args)}`, paths: [path] }
     } finally {
       closeSync(handle)
     }
@@ -42,13 +42,15 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
 
 /**
  * Banks and spreadsheet programs still write Windows-1252, whose letters beyond ASCII are no UTF-8. Where some are,
- * the file is UTF-8 with some damage.
+ * the file is UTF-8 with some damage. The agent is told: patches refuse such a file, commands find no umlaut in it, and
+ * the program that it is for would garble those of a new one in UTF-8.
  */
-function decoded(bytes: Buffer): string {
+function decoded(bytes: Buffer): { text: string; note: string } {
   const text = bytes.toString()
-  if (isUtf8(bytes) || /[^\0-\x7f\ufffd]/.test(text)) return text
+  if (isUtf8(bytes) || /[^\0-\x7f\ufffd]/.test(text)) return { text, note: '' }
   // Without "stream" Node reads Latin-1, which has no euro sign.
-  return new TextDecoder('windows-1252').decode(bytes, { stream: true })
+  const decoder = new TextDecoder('windows-1252')
+  return { text: decoder.decode(bytes, { stream: true }), note: ' (read as Windows-1252)' }
 }
 
 function numbered(lines: string[], { offset = 1, limit = lines.length }: ReadFileArgs): string {

@@ -57,12 +57,16 @@ test('a file is read by numbered lines, as many as were asked for', async () => 
 })
 
 test.each([
-  ['Windows-1252', Buffer.from('M\xfcller;12,50 \x80', 'latin1'), 'Müller;12,50 €'],
-  ['damaged UTF-8', Buffer.concat([Buffer.from('Müller'), Buffer.of(0xfc)]), 'Müller\ufffd'],
-  ['UTF-8 that tells of damage', 'M\ufffdller', 'M\ufffdller'],
+  [
+    'Windows-1252',
+    Buffer.from('M\xfcller;12,50 \x80', 'latin1'),
+    ' (read as Windows-1252)\n1\tMüller;12,50 €',
+  ],
+  ['damaged UTF-8', Buffer.concat([Buffer.from('Müller'), Buffer.of(0xfc)]), '\n1\tMüller\ufffd'],
+  ['UTF-8 that tells of damage', 'M\ufffdller', '\n1\tM\ufffdller'],
 ])('a file in %s is read as it was meant', async (_, content, text) => {
   write({ 'a.csv': content })
-  expect((await use('read_file', { path: 'a.csv' })).text).toBe(`W/a.csv\n1\t${text}`)
+  expect((await use('read_file', { path: 'a.csv' })).text).toBe(`W/a.csv${text}`)
 })
 
 test.each([

@@ -74,6 +74,10 @@ describe('a document', () => {
       ['a'.repeat(30), ...Array(7).fill('128.250,00')],
       [2171, ...Array(7).fill(1027)],
     ],
+    [
+      ['北京朝阳区分公司', ...Array(6).fill('128.250,00'), 'a'.repeat(60)],
+      [866, ...Array(6).fill(1027), 2332],
+    ],
     [[undefined], [9360]],
   ])('shares the width of a table out by its texts (%#)', async (row, widths) => {
     const xml = await bodyOf({ type: 'table', headers: row.map(() => 'H'), rows: [row] })

@@ -42,8 +42,12 @@ export function layOutColumns({ headers, rows }: WordTable): {
   const fittingSize = FONT_SIZES.find(fontSize => total(leastWidths(fontSize)) <= TABLE_WIDTH_DXA)
   const isCrowded = !fittingSize && headers.length === 8
   const fontSize = isCrowded ? SMALLEST_SIZE : (fittingSize ?? USUAL_SIZE)
-  const wanted = isCrowded ? leastWidths(fontSize) : wantedWidths(columns, fontSize / USUAL_SIZE)
-  const allButLast = fittingWidths(wanted, fittingSize ? leastWidths(fittingSize) : []).slice(0, -1)
+  const least = fittingSize || isCrowded ? leastWidths(fontSize) : []
+  // Chinese may break anywhere: the least width alone would put each character on a line of its own.
+  const wanted = wantedWidths(columns, fontSize / USUAL_SIZE).map((width, column) =>
+    Math.max(width, least[column] ?? 0),
+  )
+  const allButLast = fittingWidths(wanted, fittingSize ? least : []).slice(0, -1)
   return {
     fontSize: fontSize === USUAL_SIZE ? undefined : fontSize,
     widths: [...allButLast, TABLE_WIDTH_DXA - total(allButLast)],

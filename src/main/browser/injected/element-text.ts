@@ -3,7 +3,7 @@ import { contentOf, matches, renderedText, treeOf } from './components.ts'
 export const MAX_ATTRIBUTE_CHARS = 200
 
 /** Holds what may have been typed, or no text for a person. */
-export const TYPED = 'select, textarea, [contenteditable], script, style'
+export const TYPED = 'select, textarea, [contenteditable], script, style, noscript'
 
 /** What stands beside a field: often all that tells one choice from another. */
 export function labelOf(element: Element): string {
@@ -13,12 +13,12 @@ export function labelOf(element: Element): string {
   const mayHaveLabels = element.closest('label') || element.hasAttribute('id')
   const labels = mayHaveLabels && (element as HTMLInputElement).labels
   const [label] = labels instanceof NodeList ? labels : []
-  return clean((named.length > 0 ? named : label ? [label] : []).map(wordsOf).join(' '), MAX_ATTRIBUTE_CHARS)
+  const shown = (named.length > 0 ? named : label ? [label] : []).filter(label => !label.closest(TYPED))
+  return clean(shown.map(wordsOf).join(' '), MAX_ATTRIBUTE_CHARS)
 }
 
 /** Without those of fields within, which may have been typed. */
-function wordsOf(label: Element): string {
-  if (label.closest(TYPED)) return ''
+function wordsOf(element: Element): string {
   let words = ''
   const read = (part: Element) => {
     for (const node of contentOf(part)) {
@@ -26,7 +26,7 @@ function wordsOf(label: Element): string {
       else if (node instanceof Element && !matches(node, TYPED)) read(node)
     }
   }
-  read(label)
+  read(element)
   return words
 }
 
@@ -50,9 +50,7 @@ function pictureOf(button: Element): string {
 
 export function textOf(element: Element): string {
   if (element instanceof HTMLTextAreaElement || isEditor(element) || isWholePage(element)) return ''
-  const rendered = element instanceof HTMLElement ? renderedText(element) : ''
-  // The text content of a text area is its value, or was when the page loaded.
-  const text = rendered || (element.querySelector('textarea') ? '' : (element.textContent ?? ''))
+  const text = (element instanceof HTMLElement && renderedText(element)) || wordsOf(element)
   return text.trim() ? text : pictureOf(element)
 }
 

@@ -73,15 +73,17 @@ function textsWithSubjects(elements: RawElement[]): string[] {
   })
 }
 
+/** Their text is all that is in them, such as the choices of a list, also of one in a form, and that of a frame its address. */
+const CONTAINERS = 'form select iframe dialog alertdialog grid listbox menu tabpanel tree'.split(' ')
+
 function referenced(raw: RawElement): ReferencedElement {
   const { number, selector, signature, tag, role, name, text, consequential, subject } = raw
-  // The text of a list, also of one in a form, is all its choices, and that of a frame its address.
-  const caption = ['form', 'select', 'iframe'].includes(tag) ? '' : text
+  const caption = CONTAINERS.includes(tag) || CONTAINERS.includes(role ?? '') ? '' : text
   const description = [
     role || tag,
     caption,
-    // Mostly it is the caption, or the beginning of a long one.
-    !caption.startsWith(name) && name,
+    // Mostly it is the caption, which may be drawn in capitals, or the beginning of a long one.
+    caption.toLowerCase() !== name.toLowerCase() && !caption.startsWith(name) && name,
     // The words beside a choice are often its name.
     subject !== caption && subject !== name && subject,
   ]

@@ -41,7 +41,7 @@ test('a field is called what stands beside it, with its kind, on the card too', 
     '/': `<label><input type=radio name=menu> Meat</label><input type=radio id=v name=menu><label for=v>No <b>meat</b></label>
       <label>Area <select><option>Terrace</option></select></label><label>Notes <textarea>secret</textarea></label>
       <p id=when>Your day</p><input type=date aria-labelledby="when gone"><input name=zip><select name=guests><option>2</select>
-      <button name=item>Order cake</button>
+      <button name=item>Order cake</button><button name=remove>×</button><b role=listbox name=month>March</b>
       <button title=Close><svg><style>a { color: red }</style></svg><noscript><img></noscript></button><x-box>Or <b>fish</b></x-box><script>
       customElements.define('x-box', class extends HTMLElement {
         constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '<label><input type=checkbox><slot></slot></label>' }
@@ -58,13 +58,18 @@ test('a field is called what stands beside it, with its kind, on the card too', 
     ['input', 'zip'],
     ['select, 2', 'guests'],
     ['button', 'Order cake'],
+    ['button', 'remove'],
+    ['listbox', 'month'],
     ['button', 'Close'],
     ['checkbox', 'Or fish'],
   ])
   const ref = await refs()
-  for (const name of ['No meat', 'Close']) await agent({ kind: 'click', target: ref(name) })
+  for (const name of ['No meat', 'remove', 'month', 'Close'])
+    await agent({ kind: 'click', target: ref(name) })
   expect(authorize.mock.calls.map(([{ targetSummary }]) => targetSummary)).toEqual([
     'radio — No meat',
+    'button — × — remove',
+    'listbox — month',
     'button — Close',
   ])
 })

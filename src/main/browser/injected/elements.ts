@@ -20,8 +20,10 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     captionOf(element),
     labelOf(element),
     ...['placeholder', 'title'].map(attribute),
-    // Their text is all the choices in them, or what a browser without frames would show.
-    matches(element, 'form, select, iframe') ? '' : text,
+    // Their text is all the choices in them, or what a browser without frames would show. A mere "×" may be named "remove".
+    matches(element, 'form, select, iframe, [role=combobox], [role=listbox]') || !/\p{L}/u.test(text)
+      ? ''
+      : text,
     attribute('name'),
   ]
   const name = clean(labels.find(Boolean) ?? text, 160)

@@ -110,6 +110,7 @@ test('a task that reads only a part of what others said, or of their list, is to
     ...['person', 'person'],
     ...Array(16).fill('assistant'),
   ])
+  expect(recent[0].text).toBe(`${'y'.repeat(300)}… (1701 more characters)`)
 
   const listed = async (more: number) => {
     for (let count = 0; count < more; count++)

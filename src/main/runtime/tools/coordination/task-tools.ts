@@ -25,6 +25,8 @@ const POLL_MS = 250
 const MAX_RELAYED_MESSAGES = 10
 
 const MAX_TASKS = 100
+/** Of the messages before these, only the person's are read. */
+const NEWEST_MESSAGES = 16
 
 /** Lets a task look at other tasks, write to them, wait for them and stop them. */
 export function taskTools(coordination: Coordination): ToolHandlers {
@@ -67,12 +69,13 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           ...(await taskOutcome(coordination, task.id)),
           recent_messages: recentMessages(db, task.id).map(({ authorId, parts }, at, all) => {
             const files = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact.name] : []))
-            // The newest is the task's answer.
+            // The newest is the task's answer. What is long and old has to leave room for it.
             const isAnswer = at === all.length - 1
+            const length = isAnswer ? 10_000 : at >= all.length - NEWEST_MESSAGES ? 2000 : 300
             const sources = isAnswer ? sourcesOf(parts) : []
             return {
               role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
-              text: beginningOf(messageText(parts), isAnswer ? 10_000 : 2000),
+              text: beginningOf(messageText(parts), length),
               ...(files.length > 0 && { files }),
               ...(sources.length > 0 && { sources }),
             }
@@ -137,7 +140,7 @@ const sourcesOf = (parts: readonly MessagePart[]) =>
 const recentMessages = (db: DbHandle, conversationId: string): MessageRecord[] =>
   listMessages(db, conversationId).filter(
     ({ authorId, parts }, at, all) =>
-      at >= all.length - 16 || (authorId === LOCAL_USER_ID && isByPerson(parts)),
+      at >= all.length - NEWEST_MESSAGES || (authorId === LOCAL_USER_ID && isByPerson(parts)),
   )
 
 const beginningOf = (text: string, length: number): string =>

@@ -64,7 +64,7 @@ test('a task creates a child that cannot delegate or reach the web, and reads wh
   )
 
   expect((await use('read_task', { task_id })).task.recent_messages).toEqual([
-    { role: 'person', text: 'Help' },
+    { role: 'person', written_by: 'another task', text: 'Help' },
     { role: 'assistant', text: 'Done.' },
   ])
   expect((await use('list_tasks')).tasks).toMatchObject([{ title: 'Leader' }, { title: 'Child' }])

@@ -1,6 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/identifiers.ts'
-import { isByPerson, type MessagePart, messageText } from '../../../../shared/tasks/message-parts.ts'
+import {
+  isByPerson,
+  isFromTask,
+  type MessagePart,
+  messageText,
+} from '../../../../shared/tasks/message-parts.ts'
 import {
   countRelayedMessage,
   type DbHandle,
@@ -75,6 +80,8 @@ export function taskTools(coordination: Coordination): ToolHandlers {
             const sources = isAnswer ? sourcesOf(parts) : []
             return {
               role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
+              // A saved task's run looks here for what the person wants.
+              ...(isFromTask(parts) && { written_by: 'another task' }),
               text: beginningOf(messageText(parts), length),
               ...(files.length > 0 && { files }),
               ...(sources.length > 0 && { sources }),

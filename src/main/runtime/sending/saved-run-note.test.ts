@@ -15,6 +15,7 @@ const file: MessagePart = { v: 1, type: 'file', path: '/sales.csv', name: 'sales
 
 test.each<[string, MessagePart[][], boolean]>([
   ['asked once', [[text('Report')]], false],
+  ['tried again', [[text('Report')], [text('Report')]], false],
   ['corrected', [[text('Report')], [text('With the returns')]], true],
   ['given a file', [[text('Sum up the file'), file]], true],
   ['continued by its Mission', [[text('Report')], [text('Continue', 'mission')]], false],

@@ -1,5 +1,5 @@
 import { LOCAL_USER_ID } from '../../../shared/identifiers.ts'
-import { isByPerson } from '../../../shared/tasks/message-parts.ts'
+import { isByPerson, messageText } from '../../../shared/tasks/message-parts.ts'
 import { type DbHandle, listMessages, openRunForConversation, requireSavedTask } from '../../db/index.ts'
 
 /**
@@ -11,12 +11,17 @@ export function savedRunNote(db: DbHandle, conversationId: string): string | und
   const run = openRunForConversation(db, conversationId)
   if (!run) return undefined
   const note = 'This is a run of a saved task.'
-  const sourceId = requireSavedTask(db, run.savedTaskId).sourceConversationId
-  if (sourceId === null || !hasMoreThanFirstWords(db, sourceId)) return note
+  const { sourceConversationId: sourceId, instruction } = requireSavedTask(db, run.savedTaskId)
+  if (sourceId === null || !hasMoreThan(instruction, db, sourceId)) return note
   return `${note} It repeats only the first message of task ${sourceId}: read_task shows what the person corrected there and which files they gave. Those files are not here.`
 }
 
-const hasMoreThanFirstWords = (db: DbHandle, conversationId: string): boolean =>
+/** "Try again" has written the same words a second time. */
+const hasMoreThan = (instruction: string, db: DbHandle, conversationId: string): boolean =>
   listMessages(db, conversationId, { afterSequence: 0, limit: 1000 })
     .filter(({ authorId }) => authorId === LOCAL_USER_ID)
-    .some(({ parts }, at) => (at > 0 && isByPerson(parts)) || parts.some(({ type }) => type !== 'text'))
+    .some(
+      ({ parts }) =>
+        (isByPerson(parts) && messageText(parts).trim() !== instruction) ||
+        parts.some(({ type }) => type !== 'text'),
+    )

@@ -150,7 +150,7 @@ export function bindNotifications(options: NotificationOptions): void {
     const { threadId, status, endCause, startedAt } = turn
     const isStopped = status === 'interrupted' && !endCause
     const mission = missionRunForConversation(db, conversationId)
-    // After a failure the queue waits for the person, unless a Mission goes on by itself.
+    // After a failure the queue waits, unless a Mission goes on by itself.
     const goesOn = mission?.state === 'running' || (status !== 'failed' && countQueuedTurns(db, threadId) > 0)
     if (isStopped || goesOn) return
     const title = getConversation(db, conversationId)?.title ?? 'Your task is done.'

@@ -11,17 +11,19 @@ export function savedRunNote(db: DbHandle, conversationId: string): string | und
   const run = openRunForConversation(db, conversationId)
   if (!run) return undefined
   const note = 'This is a run of a saved task.'
-  const { sourceConversationId: sourceId, instruction } = requireSavedTask(db, run.savedTaskId)
-  if (sourceId === null || !hasMoreThan(instruction, db, sourceId)) return note
+  const sourceId = requireSavedTask(db, run.savedTaskId).sourceConversationId
+  if (sourceId === null || !hasMoreThanFirstWords(db, sourceId)) return note
   return `${note} It repeats only the first message of task ${sourceId}: read_task shows what the person corrected there and which files they gave. Those files are not here.`
 }
 
-/** "Try again" has written the same words a second time. */
-const hasMoreThan = (instruction: string, db: DbHandle, conversationId: string): boolean =>
-  listMessages(db, conversationId, { afterSequence: 0, limit: 1000 })
+/** "Try again" writes the same words a second time. */
+function hasMoreThanFirstWords(db: DbHandle, conversationId: string): boolean {
+  const messages = listMessages(db, conversationId, { afterSequence: 0, limit: 1000 })
     .filter(({ authorId }) => authorId === LOCAL_USER_ID)
-    .some(
-      ({ parts }) =>
-        (isByPerson(parts) && messageText(parts).trim() !== instruction) ||
-        parts.some(({ type }) => type !== 'text'),
-    )
+    .map(({ parts }) => parts)
+  const firstWords = messageText(messages[0] ?? [])
+  return messages.some(
+    parts =>
+      (isByPerson(parts) && messageText(parts) !== firstWords) || parts.some(({ type }) => type !== 'text'),
+  )
+}

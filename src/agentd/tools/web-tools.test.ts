@@ -52,7 +52,7 @@ test('each source is cited once, by its address and title', () => {
   ])
 })
 
-test('a quotation from a fetched page names its address, unless another page bears the same title', () => {
+test('a quotation from a fetched page names its address, unless another page or file bears the same title', () => {
   const fetched = (url: string, title: string) => ({
     type: 'web_fetch_tool_result',
     content: { type: 'web_fetch_result', url, content: { type: 'document', title } },
@@ -61,7 +61,13 @@ test('a quotation from a fetched page names its address, unless another page bea
     type: 'text',
     citations: [{ type: 'char_location', document_title: title, cited_text: 'Rye.' }],
   })
-  const earlier = [fetched('https://a.example/', 'Bread'), fetched('https://a.example/home', 'Home')]
+  const attached = { type: 'ostrel_artifact', artifact: { name: 'note.txt' } }
+  const earlier = [
+    attached,
+    fetched('https://a.example/', 'Bread'),
+    fetched('https://a.example/home', 'Home'),
+    fetched('https://a.example/note', 'note.txt'),
+  ]
   const content = [
     fetched('https://b.example/home', 'Home'),
     ...['Bread', 'Home', 'note.txt', null].map(quoting),

@@ -72,12 +72,16 @@ export function extractWebCitations(
   return [...found.values()]
 }
 
-/** A quotation from a fetched page bears only the page's title. Where several pages share it, none can be named. */
+/**
+ * A quotation from a fetched page bears only the page's title. Where another page or an attached file shares it, none can
+ * be named.
+ */
 function addressOfFetched(title: string, blocks: readonly ProviderBlock[]): string {
+  if (!title || blocks.some(({ artifact }) => recordOf(artifact).name === title)) return ''
   const pages = blocks
     .filter(({ type }) => type === 'web_fetch_tool_result')
     .map(({ content }) => recordOf(content))
-    .filter(page => title !== '' && recordOf(page.content).title === title)
+    .filter(page => recordOf(page.content).title === title)
   const [address = '', ...others] = new Set(pages.map(({ url }) => stringOf(url)))
   return others.length === 0 ? address : ''
 }

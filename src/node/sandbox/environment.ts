@@ -34,6 +34,8 @@ export function environmentOf(
   if (process.platform === 'darwin') {
     environment.GIT_CONFIG_NOSYSTEM = '1'
     environment.EXPO_NO_DOTENV = '1'
+    // The profile lets Rails' parallel tests serve a local socket but not connect to it, and they would wait for ever.
+    environment.PARALLEL_WORKERS = '1'
   }
   // Else npm goes on trying for more than a minute.
   if (!policy.allowUnrestrictedNetwork) environment.npm_config_fetch_retries = '0'

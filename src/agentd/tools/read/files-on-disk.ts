@@ -1,8 +1,4 @@
 import { execFile } from 'node:child_process'
-import { stat } from 'node:fs/promises'
-
-/** Files looked at in parallel. With more, the daemon's other work with files would wait behind them on a slow disk. */
-const LOOKERS = 16
 
 /**
  * Leaves out the files that are only in the cloud. On a Mac they look like any other, but reading a single byte downloads
@@ -10,20 +6,8 @@ const LOOKERS = 16
  * also be a small one that is stored compressed. Where `find` fails, nothing is left out.
  */
 export async function filesOnDisk(paths: readonly string[]): Promise<readonly string[]> {
-  if (process.platform !== 'darwin') return paths
-  // Most searches meet none, and are spared a `find` for each batch: in a large folder with few files that fit the glob,
-  // these took as long as all else.
-  const withoutBlocks: string[] = []
-  const waiting = paths.values()
-  const look = async () => {
-    for (const path of waiting) {
-      const file = await stat(path).catch(() => undefined)
-      if (file?.blocks === 0 && file.size > 0) withoutBlocks.push(path)
-    }
-  }
-  await Promise.all(Array.from({ length: LOOKERS }, look))
-  if (withoutBlocks.length === 0) return paths
-  const args = [...withoutBlocks, '-flags', '+dataless', '-print0']
+  if (process.platform !== 'darwin' || paths.length === 0) return paths
+  const args = [...paths, '-flags', '+dataless', '-print0']
   const output = new Promise<string>(resolve => {
     // `find` has to open the folder that it is started in, and macOS may withhold the daemon's. When one of the files has
     // gone meanwhile it fails, but lists the others.

@@ -34,29 +34,39 @@ export interface FileSearch {
  * nothing at the path, or nothing that may be read.
  */
 export async function* filesThatMatch(target: string, search: FileSearch): AsyncGenerator<string> {
-  const { glob, guard, inTime, passedOver } = search
+  const { passedOver } = search
   const found = await stat(target)
   if (!found.isDirectory() && !found.isFile()) throw new Error('it is neither a file nor a folder')
   const files = found.isFile()
     ? [target]
     : filesIn(target, await readdir(target, { withFileTypes: true }), search)
   let left = MAX_SEARCH_FILES
+  for await (const batch of inBatches(filesToRead(files, search))) {
+    const chosen = batch.slice(0, left)
+    // The one file that the search names may be downloaded.
+    const local = found.isFile() ? chosen : await filesOnDisk(chosen)
+    passedOver.add(IN_CLOUD, chosen.length - local.length)
+    yield* await lookThrough(local, search)
+    left -= batch.length
+    if (left < 0) {
+      passedOver.limit = MAX_SEARCH_FILES
+      return
+    }
+  }
+}
+
+/** Those of the files whose names fit, and that may be read. */
+async function* filesToRead(
+  files: AsyncIterable<string> | Iterable<string>,
+  { glob, guard, inTime, passedOver }: FileSearch,
+): AsyncGenerator<string> {
   for await (const batch of inBatches(files)) {
     // Many a Mac's file names hold "ü" as "u" and two dots.
     const named = glob ? inTime(() => batch.filter(path => glob.test(path.normalize()))) : batch
     if (!glob || named.length > 0) passedOver.hasFittingName = true
     const readable = named.filter(path => guard.check(path, 'read').ok)
     passedOver.add(CLOSED, named.length - readable.length)
-    const chosen = readable.slice(0, left)
-    // The one file that the search names may be downloaded.
-    const local = found.isFile() ? chosen : await filesOnDisk(chosen)
-    passedOver.add(IN_CLOUD, chosen.length - local.length)
-    yield* await lookThrough(local, search)
-    left -= readable.length
-    if (left < 0) {
-      passedOver.limit = MAX_SEARCH_FILES
-      return
-    }
+    yield* readable
   }
 }
 

@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { LocalToolCallItem } from '../../../shared/daemon/thread-items.ts'
@@ -230,19 +230,16 @@ test('a search finds letters beyond ASCII in names however they are written, and
 test('on a Mac a search downloads nothing from the cloud but a file that it names', async () => {
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
   onTestFinished(() => platform.mockRestore())
-  write({ 'a.txt': 'needle', 'cloud.txt': '' })
-  // Gives it a size without blocks on the disk. What is read of it are zeros.
-  truncateSync(join(thread.workspace, 'cloud.txt'), 6)
+  write({ 'a.txt': 'needle', 'cloud.txt': 'needle' })
   const found = async (path?: string) => (await use('search', { pattern: 'needle', path })).text
-  const read = 'Not searched: files that are not text (1).'
   // Where `find` fails all files are searched, and Linux's does not know the flag.
-  expect(await found()).toBe(`W/a.txt:1:needle\n${read}`)
+  expect(await found()).toBe('W/a.txt:1:needle\nW/cloud.txt:1:needle')
 
   type Done = (error: Error, stdout: string) => void
   const find = (_file: string, args: string[], _options: object, done: Done) =>
     done(new Error('Another file has gone.'), `${args.find(path => path.endsWith('/cloud.txt'))}\0`)
   vi.mocked(execFile).mockImplementationOnce(find as typeof execFile)
-  expect(await found('cloud.txt')).toBe(`No match for /needle/ under W/cloud.txt.\n${read}`)
+  expect(await found('cloud.txt')).toBe('W/cloud.txt:1:needle')
   expect(await found()).toBe(
     'W/a.txt:1:needle\nNot searched: files that are only in the cloud and would have to be downloaded to be read (1).',
   )

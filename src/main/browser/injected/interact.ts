@@ -221,6 +221,8 @@ const NO_TEXT_FIELDS = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio'
  */
 function setValue(element: Element & { value: unknown }, value: string): InteractionRefusal | undefined {
   if (element instanceof HTMLInputElement && NO_TEXT_FIELDS.includes(element.type)) return 'not-editable'
+  // It only shows what was chosen in a calendar, for example, and the form sends another field.
+  if (element.hasAttribute('readonly') && !element.getAttribute('name')) return 'not-editable'
   const { prototype } = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement
   const before = element.value
   Reflect.set(prototype, 'value', value, element)

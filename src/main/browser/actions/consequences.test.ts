@@ -39,6 +39,7 @@ const ASKED_EACH_TIME: [html: string, ...uses: Use[]][] = [
   ['<button class=delete-button>✕</button>', 'click'],
   ['<span role=link tabindex=0>Empty trash now</span>', 'click', 'Enter'],
   ['<a role=link tabindex=0>Kaufen</a>', 'click'],
+  ['<p style="cursor: pointer">Delete</p>', 'click'],
   ['<button aria-haspopup=menu aria-expanded=false>Delete</button>', 'click'],
   ['<label><input type=checkbox role=switch> Publish to web</label>', 'click', 'Space'],
   ['<select><option>Actions<option>Delete topic</select>', 'fill', 'ArrowDown', 'd'],

@@ -44,6 +44,25 @@ test('what has the same name is told apart by what it belongs to', async () => {
   ])
 })
 
+test('plain elements that the pointer’s hand shows to be buttons are listed, each once', async () => {
+  const component = (name: string, html: string) =>
+    `customElements.define('${name}', class extends HTMLElement { constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '${html}' } })`
+  const { agent, open } = await startBrowser({
+    '/': `<style>.day, x-button, x-choice, label, option { cursor: pointer }</style>
+      <p>March <i class=day>14</i> <i class=day><b>15</b></i> <i>16</i> <i class=day>17 <button hidden>Note</button></i></p>
+      <x-choice>Window <b>seat</b></x-choice><x-button>Search</x-button>
+      <div class=day>All <input type=checkbox title=All></div><input id=terms type=checkbox title=Terms><label for=terms>Terms</label>
+      <select size=2 title=Meal><option>Rice</select>
+      <script>${component('x-choice', '<p><slot></slot></p>')}; ${component('x-button', '<button><slot></slot></button>')}</script>`,
+  })
+  await open('/')
+  const { elements } = await agent({ kind: 'snapshot' })
+  expect(elements.map(({ tag, name }) => `${tag} ${name}`)).toEqual([
+    ...['i 14', 'i 15', 'i 17', 'x-choice Window seat', 'button Search'],
+    ...['input All', 'input Terms', 'select Meal'],
+  ])
+})
+
 test('a large frame is listed with its address, which the agent has to open, and nobody is asked about a click on it', async () => {
   const address = `/widget?${'x'.repeat(300)}`
   const { agent, open, site, authorize } = await startBrowser({

@@ -1,5 +1,5 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
-import { elementsIn, find, matches, treeOf } from './components.ts'
+import { ancestorsOf, contentOf, elementsIn, find, matches, treeOf } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 import { isStillFor, readingOf } from './entries.ts'
@@ -56,7 +56,24 @@ const INTERACTIVE =
   'a[href], button, input, textarea, select, summary, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
 
 export const isUsable = (element: Element): boolean =>
-  (matches(element, INTERACTIVE) || frameAddressOf(element) !== '') && isVisible(element)
+  (matches(element, INTERACTIVE) || frameAddressOf(element) !== '' || isPlainButton(element)) &&
+  isVisible(element)
+
+/**
+ * The days of many calendars, and the choices of many lists, are plain elements with a script behind them. Only the hand
+ * that the pointer becomes over them gives them away. All within inherits it, so the outermost one is meant.
+ */
+function isPlainButton(element: Element): boolean {
+  if (!hasHand(element)) return false
+  const parts = ancestorsOf(element)
+  const isOutermost = !parts[1] || !hasHand(parts[1])
+  return isOutermost && !parts.some(part => matches(part, 'label, select')) && !holdsControl(element)
+}
+
+const hasHand = (element: Element): boolean => getComputedStyle(element).cursor === 'pointer'
+
+const holdsControl = (element: Element): boolean =>
+  [...contentOf(element)].some(node => node instanceof Element && (isUsable(node) || holdsControl(node)))
 
 /** Longer ones cannot be opened. */
 const MAX_ADDRESS_CHARS = 4096

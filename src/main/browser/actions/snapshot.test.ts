@@ -80,17 +80,24 @@ test('a large frame is listed with its address, which the agent has to open, and
 
 test('a page that is still arriving is read once it is whole, and one that never ends is called truncated', async () => {
   const { agent, open, refs } = await startBrowser({
-    '/': '<a href=/flights>Search</a><a href=/endless>Chat</a>',
+    '/': '<a href=/flights>Search</a><a href=/trains>Trains</a><a href=/endless>Chat</a>',
     '/flights': (_, response) => {
       response.write('<button>900 EUR</button>')
       setTimeout(() => response.end('<button>90 EUR</button>'), 1000)
     },
+    '/trains': '<script defer src=/trains.js></script>',
+    '/trains.js': (_, response) => {
+      const script = "setTimeout(() => { document.body.innerHTML = '<button>90 EUR</button>' }, 100)"
+      setTimeout(() => response.setHeader('content-type', 'text/javascript').end(script), 500)
+    },
     '/endless': (_, response) => void response.write('<p>Hello'),
   })
   for (const kind of ['read', 'snapshot'] as const) {
-    await open('/')
-    await agent({ kind: 'click', target: (await refs())('Search') })
-    expect(JSON.stringify(await agent({ kind }))).toContain('90 EUR')
+    for (const name of ['Search', 'Trains']) {
+      await open('/')
+      await agent({ kind: 'click', target: (await refs())(name) })
+      expect(JSON.stringify(await agent({ kind }))).toContain('90 EUR')
+    }
   }
   await open('/')
   await agent({ kind: 'click', target: (await refs())('Chat') })

@@ -311,6 +311,11 @@ test('a text gets into its place, or the agent is told, where a page draws anew 
   await fill('Cell')
   await expect(fill('New')).rejects.toThrow('look-before-repeating')
   for (const name of ['New', 'Mail', 'Old']) await fill(name)
+  const target = (await refs())('Name')
+  await inPage(views.all[0]?.page as Page, "document.querySelector('[title=Name]').hidden = true")
+  await expect(agent({ kind: 'fill', target, value: 'Plan C' })).rejects.toMatchObject(
+    failure('STALE_ELEMENT'),
+  )
   const texts = "return ['p', '#out', '#old'].map(place => document.querySelector(place).innerText)"
   expect(await inPage(views.all[0]?.page as Page, texts)).toEqual(['Plan B', 'Mail', 'Plan B'])
 })

@@ -2,7 +2,7 @@ import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal
 import { elementsIn, matches, treeOf } from './components.ts'
 import { formSubmittedBy } from './consequences.ts'
 import { clean, essenceOf, isEditor } from './element-text.ts'
-import { frameAddressOf, hasFocus, isDisabled, locate } from './elements.ts'
+import { frameAddressOf, hasFocus, isDisabled, isVisible, locate } from './elements.ts'
 import { paste } from './paste.ts'
 import { selectorOf } from './snapshot.ts'
 
@@ -26,6 +26,8 @@ export async function interact(
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
   restoreHints()
   if (interaction !== 'focus') {
+    // An editor has taken its place since the snapshot, or does so at the focus, and would not see the text.
+    if (!isVisible(element)) return { ok: false, reason: 'stale' }
     const isStale = () => {
       restoreHints()
       return locate(target) !== element

@@ -63,6 +63,20 @@ test('plain elements that the pointer’s hand shows to be buttons are listed, e
   ])
 })
 
+test('a card tells what the button is about, and not what stands beside it to be pressed', async () => {
+  const { agent, open, refs, authorize } = await startBrowser({
+    '/': `<form method=post onsubmit="return false"><p>Article</p><div><input type=submit value=Save> <a href=/delete>Delete it</a></div></form>
+      <div><a href=/rent>Pay the rent</a> <button>Delete</button></div>`,
+  })
+  await open('/')
+  const ref = await refs()
+  for (const name of ['Save', 'Delete']) await agent({ kind: 'click', target: ref(name) })
+  expect(authorize.mock.calls.map(([{ targetSummary }]) => targetSummary)).toEqual([
+    'submit — Save — Article',
+    'button — Delete — Pay the rent',
+  ])
+})
+
 test('a large frame is listed with its address, which the agent has to open, and nobody is asked about a click on it', async () => {
   const address = `/widget?${'x'.repeat(300)}`
   const { agent, open, site, authorize } = await startBrowser({

@@ -3,6 +3,7 @@
  * them. Many frameworks draw a changed list into the same elements, so that a button may belong to another mail by the
  * time of the click.
  */
+import { isCommand } from './command-words.ts'
 import { ancestorsOf, contentOf, matches } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, TYPED } from './element-text.ts'
@@ -94,12 +95,16 @@ function entriesOf(alike: Element[], isDecisive = isAskedEachTime): Map<Element,
 
 /**
  * The entry of an element whose own part of the page tells nothing: that of the list or, if the element is decisive, the
- * nearest part with words. What stands in the entries of the others does not count.
+ * nearest part with words. What stands in the entries of the others does not count, nor do the commands beside it: the
+ * card for "Save" would read "Save — Delete". In a list, though, a link such as "Pay the rent" may be the entry's title.
  */
 function entryAround(element: Element, parts: Set<Element>, isDecisive: boolean): Entry {
   const [, ...around] = ancestorsOf(element)
-  const isLeftOut = (part: Element) =>
-    !around.includes(part) && (parts.has(part) || matches(part, 'button, [role=button]'))
+  const form = element.closest('form')
+  const isCommandBeside = (part: Element) =>
+    matches(part, 'button, [role=button]') ||
+    (matches(part, 'form a') && part.closest('form') === form && isCommand(part.textContent))
+  const isLeftOut = (part: Element) => !around.includes(part) && (parts.has(part) || isCommandBeside(part))
   const textsOf = (part: Element) => textsIn(part, element, MAX_ATTRIBUTE_CHARS, isLeftOut)
   const hasWords = (part: Element) => /\p{L}/u.test(textsOf(part).join())
   const part =

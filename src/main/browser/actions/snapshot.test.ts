@@ -44,6 +44,30 @@ test('what has the same name is told apart by what it belongs to', async () => {
   ])
 })
 
+test('a field with only plain words beside it is known by them, also on the card', async () => {
+  const cases: [html: string, subject: string][] = [
+    ['<form><div>Full name *</div><p hidden>Missing</p><div><input></div>', 'Full name *'],
+    ['<div>Weight</div><div><input oninput="before(\'In kilos\')"> kg</div>', 'Weight kg'],
+    ['<div>Height</div><div><input> cm</div>', 'Height cm'],
+    ['<div>Notes</div><div contenteditable=true>secret</div>', 'Notes'],
+    ['<input type=checkbox> Vegan', 'Vegan'],
+    ['<div>Newsletter <input type=checkbox></div>', 'Newsletter'],
+    ['<button>Help</button><input>', ''],
+    ['</form><form><input></form>', ''],
+    ['<table><tr><th>Day<th>From<tr><td>Monday<td><input></table>', 'Monday Day From'],
+    [`<p>${'A long text. '.repeat(20)}</p><input>`, ''],
+  ]
+  const { agent, open, authorize } = await startBrowser({ '/': cases.map(([html]) => html).join('') })
+  await open('/')
+  const { elements } = await agent({ kind: 'snapshot' })
+  const fields = elements.filter(({ tag }) => tag !== 'button')
+  expect(fields.map(({ text }) => text)).toEqual(cases.map(([, subject]) => subject && `in: ${subject}`))
+  const target = { ref: fields[1]?.ref ?? '' }
+  await agent({ kind: 'fill', target, value: '70' })
+  await agent({ kind: 'press', key: 'Tab', target })
+  expect(authorize.mock.lastCall?.[0].targetSummary).toBe('input — Weight kg')
+})
+
 test('plain elements that the pointer’s hand shows to be buttons are listed, each once', async () => {
   const component = (name: string, html: string) =>
     `customElements.define('${name}', class extends HTMLElement { constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '${html}' } })`

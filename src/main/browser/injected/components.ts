@@ -96,3 +96,7 @@ export function contentOf(element: Element): Iterable<Node> {
   const given = element instanceof HTMLSlotElement ? element.assignedNodes() : []
   return given.length > 0 ? given : (element.shadowRoot ?? element).childNodes
 }
+
+/** Whether such an element is drawn in this one. */
+export const holds = (element: Element, isWanted: (part: Element) => boolean): boolean =>
+  [...contentOf(element)].some(node => node instanceof Element && (isWanted(node) || holds(node, isWanted)))

@@ -1,5 +1,5 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
-import { ancestorsOf, contentOf, elementsIn, find, matches, treeOf } from './components.ts'
+import { ancestorsOf, elementsIn, find, holds, matches, treeOf } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 import { isStillFor, readingOf } from './entries.ts'
@@ -67,13 +67,10 @@ function isPlainButton(element: Element): boolean {
   if (!hasHand(element)) return false
   const parts = ancestorsOf(element)
   const isOutermost = !parts[1] || !hasHand(parts[1])
-  return isOutermost && !parts.some(part => matches(part, 'label, select')) && !holdsControl(element)
+  return isOutermost && !parts.some(part => matches(part, 'label, select')) && !holds(element, isUsable)
 }
 
 const hasHand = (element: Element): boolean => getComputedStyle(element).cursor === 'pointer'
-
-const holdsControl = (element: Element): boolean =>
-  [...contentOf(element)].some(node => node instanceof Element && (isUsable(node) || holdsControl(node)))
 
 /** Longer ones cannot be opened. */
 const MAX_ADDRESS_CHARS = 4096

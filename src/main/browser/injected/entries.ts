@@ -4,7 +4,7 @@
  * time of the click.
  */
 import { isCommand } from './command-words.ts'
-import { ancestorsOf, contentOf, matches } from './components.ts'
+import { ancestorsOf, contentOf, holds, matches } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, TYPED } from './element-text.ts'
 
@@ -23,11 +23,14 @@ const wordsOf = (text: string): string[] =>
     .split(' ')
     .flatMap(word => (NAME_WITH_NUMBER.test(word) ? word : word.split(/(?=\d)(?<=^\D*\p{L}\D*)/u)))
 
+const labelOrHintOf = (element: Element): string | null =>
+  captionOf(element) || element.ariaLabel || labelOf(element) || element.getAttribute('placeholder')
+
 /** What stands on it. */
 export const readingOf = (element: Element): string =>
   [
     element.localName,
-    captionOf(element) || element.ariaLabel || labelOf(element) || element.getAttribute('placeholder'),
+    labelOrHintOf(element),
     (element.textContent ?? '').slice(0, MAX_ATTRIBUTE_CHARS),
     ...['type', 'role', 'title'].map(name => element.getAttribute(name)),
   ].join()
@@ -42,6 +45,9 @@ function textsIn(
   const texts: string[] = []
   let length = 0
   const read = (part: Element) => {
+    const { display, visibility } = getComputedStyle(part)
+    // Some fields are measured by a hidden copy of what was typed.
+    if (display === 'none' || visibility === 'hidden') return
     for (const node of contentOf(part)) {
       if (length++ >= size) return
       const text = node instanceof Text ? node.data.trim() : node instanceof HTMLImageElement && node.alt
@@ -49,14 +55,45 @@ function textsIn(
         texts.push(text.slice(0, MAX_COMPARED_CHARS))
         length += text.length
       } else if (node instanceof Element && node !== element && !matches(node, TYPED) && !isLeftOut(node)) {
-        const { display, visibility } = getComputedStyle(node)
-        // Some fields are measured by a hidden copy of what was typed.
-        if (display !== 'none' && visibility !== 'hidden') read(node)
+        read(node)
       }
     }
   }
   if (!isWholePage(part)) read(part)
   return texts
+}
+
+const hasWords = (texts: string[]) => /\p{L}/u.test(texts.join())
+
+const FIELD = 'input, select, textarea, [contenteditable]'
+
+const isControl = (part: Element) =>
+  matches(part, `${FIELD}, a, button, summary, [role=button]`) && part.checkVisibility()
+
+/**
+ * What a field without a label may be called: the plain words before it, or after a box, the nearest first. After a field
+ * stands its unit, or the name of the next one. Words beyond another control are about that one, and the headings of a
+ * table stand above its rows.
+ */
+function* textsBeside(field: Element): Generator<string[]> {
+  if (!matches(field, FIELD) || labelOrHintOf(field) || field.getAttribute('title')) return
+  const isBox = matches(field, '[type=checkbox], [type=radio]')
+  let part = field
+  for (const around of ancestorsOf(field).slice(1)) {
+    if (matches(part, 'form, tr, [role=row]')) return
+    const nodes = [...contentOf(around)]
+    const at = nodes.indexOf(part)
+    const before = nodes.slice(0, at).reverse()
+    for (const node of isBox ? [...nodes.slice(at + 1), ...before] : before) {
+      if (node instanceof Element && (isControl(node) || holds(node, isControl))) return
+      const texts =
+        node instanceof Element ? textsIn(node, field) : node instanceof Text ? [node.data.trim()] : []
+      // A long text is no name.
+      if (texts.join(' ').length > MAX_ATTRIBUTE_CHARS) return
+      if (hasWords(texts)) yield texts
+    }
+    part = around
+  }
 }
 
 interface Entry {
@@ -86,29 +123,34 @@ function entriesOf(alike: Element[], isDecisive = isAskedEachTime): Map<Element,
     counts.set(text, (counts.get(text) ?? 0) + 1)
   return new Map(
     own.map(({ element, texts }) => {
-      const telling = texts.filter(text => counts.get(text) !== alike.length)
-      const entry = { texts, subject: asSubject(telling) }
-      return [element, telling.length > 0 ? entry : entryAround(element, parts, isDecisive(element))]
+      const beside = [...textsBeside(element)]
+      const [name = []] = beside
+      const telling = texts.filter(text => counts.get(text) !== alike.length && !name.includes(text))
+      const subject = asSubject([...name, ...telling])
+      // Once the field is used, a hint may come between it and its name.
+      const entry = { texts: [...beside.flat(), ...texts], subject }
+      return [element, subject ? entry : entryAround(element, parts, isDecisive(element))]
     }),
   )
 }
 
 /**
  * The entry of an element whose own part of the page tells nothing: that of the list or, if the element is decisive, the
- * nearest part with words. What stands in the entries of the others does not count, nor do the commands beside it: the
- * card for "Save" would read "Save — Delete". In a list, though, a link such as "Pay the rent" may be the entry's title.
+ * nearest part with words. What stands in the entries of the others does not count, nor do other commands, or the card for
+ * "Save" would read "Save — Delete". Links are left out only in the element's own form: in a list, "Pay the rent" may be
+ * the title of the entry.
  */
 function entryAround(element: Element, parts: Set<Element>, isDecisive: boolean): Entry {
   const [, ...around] = ancestorsOf(element)
   const form = element.closest('form')
-  const isCommandBeside = (part: Element) =>
+  const isOtherCommand = (part: Element) =>
     matches(part, 'button, [role=button]') ||
     (matches(part, 'form a') && part.closest('form') === form && isCommand(part.textContent))
-  const isLeftOut = (part: Element) => !around.includes(part) && (parts.has(part) || isCommandBeside(part))
+  const isLeftOut = (part: Element) => !around.includes(part) && (parts.has(part) || isOtherCommand(part))
   const textsOf = (part: Element) => textsIn(part, element, MAX_ATTRIBUTE_CHARS, isLeftOut)
-  const hasWords = (part: Element) => /\p{L}/u.test(textsOf(part).join())
   const part =
-    around.find(part => matches(part, LIST_ENTRY)) ?? (isDecisive ? around.find(hasWords) : undefined)
+    around.find(part => matches(part, LIST_ENTRY)) ??
+    (isDecisive ? around.find(part => hasWords(textsOf(part))) : undefined)
   const texts = part ? textsOf(part) : []
   return { texts, subject: asSubject(texts) }
 }

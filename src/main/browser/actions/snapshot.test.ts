@@ -117,8 +117,11 @@ test('a large frame is listed with its address, which the agent has to open, and
 })
 
 test('a page that is still arriving is read once it is whole, and one that never ends is called truncated', async () => {
+  const sendOn = (to: string) => `Wait <script>setTimeout(() => location.replace('${to}'), 300)</script>`
   const { agent, open, refs } = await startBrowser({
-    '/': '<a href=/flights>Search</a><a href=/trains>Trains</a><a href=/endless>Chat</a>',
+    '/': '<a href=/flights>Search</a><a href=/sign-in>Trains</a><a href=/endless>Chat</a>',
+    '/sign-in': sendOn('/signed-in'),
+    '/signed-in': sendOn('/trains'),
     '/flights': (_, response) => {
       response.write('<button>900 EUR</button>')
       setTimeout(() => response.end('<button>90 EUR</button>'), 1000)

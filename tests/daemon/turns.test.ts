@@ -149,16 +149,20 @@ test('once a browser call has failed, no click or key of the same step follows i
   const threadId = await host.startThread({ dynamicTools: ['browser'] })
   const use = (action: string, ref: string) => call('browser', { action, ref })
   const save = () => use('click', 'save')
+  // More than a turn's calls: the model must be able to make them again.
+  const leftOut = [use('press', 'name'), ...Array.from({ length: 15 }, save)]
   host.model(
-    [save(), use('fill', 'end'), use('fill', 'name'), save(), use('press', 'name'), use('read', '')],
+    [save(), use('fill', 'end'), use('fill', 'name'), ...leftOut, use('read', '')],
     [save()],
     [say('Booked.')],
   )
   await host.run(threadId, 'Book the kitchen from 7 to 9.')
-  const notRun = 'failed: This has not run, since an earlier browser call of the same step failed.'
+  const notRun = leftOut.map(
+    () => 'failed: This has not run, since an earlier browser call of the same step failed.',
+  )
   expect(host.history()?.filter(([role]) => role === 'user')).toEqual([
     ['user', 'Book the kitchen from 7 to 9.'],
-    ['user', 'tool_result', 'failed: browser did not succeed.', 'tool_result', notRun, notRun, 'tool_result'],
+    ['user', 'tool_result', 'failed: browser did not succeed.', 'tool_result', ...notRun, 'tool_result'],
     ['user', 'tool_result'],
   ])
 })

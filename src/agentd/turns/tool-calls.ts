@@ -37,6 +37,11 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
 
   /** Why a call may not run, if it may not. */
   function whyRefused(use: ToolUse, earlier: EarlierCalls): string | undefined {
+    // It could send a form although a field of it could not be filled in, or reach the wrong page. It does not count,
+    // since the model makes it again: after a dozen such calls, the limit would leave all of them undone.
+    if (earlier.browserFailed && isClickOrKey(use)) {
+      return 'This has not run, since an earlier browser call of the same step failed.'
+    }
     if (!UNCOUNTED_TOOLS.includes(use.name) && ++calls > AGENT_LOOP_LIMITS.toolCalls) {
       return `The turn reached its ${AGENT_LOOP_LIMITS.toolCalls}-tool safety limit.`
     }
@@ -46,10 +51,6 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
     // "complete" would end the Mission with work undone.
     if (earlier.anyRefused && use.name === 'report_checkpoint') {
       return 'This report was not recorded, since an earlier call of the same step has not run. Report again.'
-    }
-    // It could send a form although a field of it could not be filled in, or reach the wrong page.
-    if (earlier.browserFailed && isClickOrKey(use)) {
-      return 'This has not run, since an earlier browser call of the same step failed.'
     }
     return undefined
   }

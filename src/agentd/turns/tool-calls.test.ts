@@ -1,6 +1,37 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { ArtifactMarker } from '../../shared/tasks/message-parts.ts'
-import { boundedResults } from './tool-calls.ts'
+import { threadFixture } from '../thread.fixture.ts'
+import { boundedResults, toolCalls } from './tool-calls.ts'
+
+test('nothing is waited for until the turn ends, and the model can still say so', async () => {
+  const { state, turn, store, remove } = threadFixture()
+  onTestFinished(remove)
+  let left = 100_000
+  const executeTool = async () => {
+    left -= 30_000
+    return { success: true, text: 'timed_out' }
+  }
+  const controller = new AbortController()
+  const running = {
+    ...{ turnId: turn.id, controller, done: Promise.resolve() },
+    ...{ steering: [], acceptingSteer: true, awaitsPerson: false },
+  }
+  const run = {
+    state,
+    turn,
+    input: [],
+    context: {},
+    running,
+    signal: controller.signal,
+    timeLeft: () => left,
+  }
+  const uses = ['a', 'b', 'c'].map(id => ({ id, name: 'wait_task', input: {} }))
+  await toolCalls({ store, executeTool }, run)(uses, [])
+  const why = 'The turn is about to end, so there is no time to wait. Say where things stand.'
+  expect(state.providerMessages.at(-1)?.content).toMatchObject(
+    ['timed_out', why, why].map(content => ({ content })),
+  )
+})
 
 test('the results of a turn share one MiB, of which the end of a long text is kept, and short ones always pass', () => {
   const resultBlock = boundedResults()

@@ -12,6 +12,9 @@ import { ApprovalEndedTurn } from './turn-ending.ts'
 /** Not limited in number: a Mission must always be able to say that it is done, and a leader to wait for specialists. */
 const UNCOUNTED_TOOLS = ['report_checkpoint', 'wait_task']
 
+/** For the last wait, which takes up to 30 s, and for what the model says after it. */
+const LEAST_TIME_TO_WAIT_MS = 90_000
+
 const isClickOrKey = ({ name, input }: ToolUse): boolean =>
   name === 'browser' && ['click', 'press'].includes(stringOf(recordOf(input).action))
 
@@ -47,6 +50,10 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
     }
     if (use.isCutOff) {
       return 'This call was cut off because your answer had become too long, so it did not run. Do not repeat it as it is: do the work in several smaller calls.'
+    }
+    // A turn that reaches its deadline fails, and the model could not say that specialists are still at work.
+    if (use.name === 'wait_task' && timeLeft() < LEAST_TIME_TO_WAIT_MS) {
+      return 'The turn is about to end, so there is no time to wait. Say where things stand.'
     }
     // "complete" would end the Mission with work undone.
     if (earlier.anyRefused && use.name === 'report_checkpoint') {

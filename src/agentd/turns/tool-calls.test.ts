@@ -12,16 +12,19 @@ test('nothing is waited for until the turn ends, and the model can still say so'
     return { success: true, text: 'timed_out' }
   }
   const controller = new AbortController()
-  const running = {
-    ...{ turnId: turn.id, controller, done: Promise.resolve() },
-    ...{ steering: [], acceptingSteer: true, awaitsPerson: false },
-  }
   const run = {
     state,
     turn,
     input: [],
     context: {},
-    running,
+    running: {
+      turnId: turn.id,
+      controller,
+      done: Promise.resolve(),
+      steering: [],
+      acceptingSteer: true,
+      awaitsPerson: false,
+    },
     signal: controller.signal,
     timeLeft: () => left,
   }

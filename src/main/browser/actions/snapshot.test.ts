@@ -74,7 +74,7 @@ test('plain elements that the pointer’s hand shows to be buttons are listed, e
   const { agent, open } = await startBrowser({
     '/': `<style>.day, x-button, x-choice, label, option { cursor: pointer }</style>
       <p>March <i class=day>14</i> <i class=day><b>15</b></i> <i>16</i> <i class=day>17 <button hidden>Note</button></i></p>
-      <x-choice>Window <b>seat</b></x-choice><x-button>Search</x-button>
+      <x-choice>Window <b>seat</b></x-choice><x-button>Search</x-button><button>Next <i class=day>›</i></button>
       <div class=day>All <input type=checkbox title=All></div><input id=terms type=checkbox title=Terms><label for=terms>Terms</label>
       <select size=2 title=Meal><option>Rice</select>
       <script>${component('x-choice', '<p><slot></slot></p>')}; ${component('x-button', '<button><slot></slot></button>')}</script>`,
@@ -82,7 +82,7 @@ test('plain elements that the pointer’s hand shows to be buttons are listed, e
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })
   expect(elements.map(({ tag, name }) => `${tag} ${name}`)).toEqual([
-    ...['i 14', 'i 15', 'i 17', 'x-choice Window seat', 'button Search'],
+    ...['i 14', 'i 15', 'i 17', 'x-choice Window seat', 'button Search', 'button Next ›'],
     ...['input All', 'input Terms', 'select Meal'],
   ])
 })

@@ -61,13 +61,15 @@ export const isUsable = (element: Element): boolean =>
 
 /**
  * The days of many calendars, and the choices of many lists, are plain elements with a script behind them. Only the hand
- * that the pointer becomes over them gives them away. All within inherits it, so the outermost one is meant.
+ * that the pointer becomes over them gives them away. All within inherits it, so the outermost one is meant. On a button
+ * it may begin at the icon.
  */
 function isPlainButton(element: Element): boolean {
   if (!hasHand(element)) return false
   const parts = ancestorsOf(element)
   const isOutermost = !parts[1] || !hasHand(parts[1])
-  return isOutermost && !parts.some(part => matches(part, 'label, select')) && !holds(element, isUsable)
+  const isPartOfControl = parts.some(part => matches(part, 'a[href], button, label, select'))
+  return isOutermost && !isPartOfControl && !holds(element, isUsable)
 }
 
 const hasHand = (element: Element): boolean => getComputedStyle(element).cursor === 'pointer'

@@ -90,14 +90,16 @@ test('plain elements that the pointer’s hand shows to be buttons are listed, e
 test('a card tells what the button is about, and not what stands beside it to be pressed', async () => {
   const { agent, open, refs, authorize } = await startBrowser({
     '/': `<form method=post onsubmit="return false"><p>Article</p><div><input type=submit value=Save> <a href=/delete>Delete it</a></div></form>
-      <div><a href=/rent>Pay the rent</a> <button>Delete</button></div>`,
+      <div><a href=/rent>Pay the rent</a> <button>Delete</button></div>
+      <table><tr><td style="cursor: pointer">14<td>15</table>`,
   })
   await open('/')
   const ref = await refs()
-  for (const name of ['Save', 'Delete']) await agent({ kind: 'click', target: ref(name) })
+  for (const name of ['Save', 'Delete', '14']) await agent({ kind: 'click', target: ref(name) })
   expect(authorize.mock.calls.map(([{ targetSummary }]) => targetSummary)).toEqual([
     'submit — Save — Article',
     'button — Delete — Pay the rent',
+    'td — 14',
   ])
 })
 

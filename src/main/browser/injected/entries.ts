@@ -152,7 +152,9 @@ function entryAround(element: Element, parts: Set<Element>, isDecisive: boolean)
     around.find(part => matches(part, LIST_ENTRY)) ??
     (isDecisive ? around.find(part => hasWords(textsOf(part))) : undefined)
   const texts = part ? textsOf(part) : []
-  return { texts, subject: asSubject(texts) }
+  // The rest of its week tells nothing of a day in a calendar.
+  const isAmongDays = /^\s*\d+\s*$/.test(element.textContent) && !hasWords(texts)
+  return { texts, subject: isAmongDays ? '' : asSubject(texts) }
 }
 
 const isAskedEachTime = (element: Element) => consequentialUses(element).includes('click')

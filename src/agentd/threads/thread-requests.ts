@@ -1,7 +1,7 @@
 import { ENDING_SENTENCES } from '../../shared/daemon/ending-sentences.ts'
 import type { DaemonRequests } from '../../shared/daemon/methods.ts'
 import { RpcCallError, RpcError } from '../../shared/daemon/rpc.ts'
-import type { FileChangeItem, ThreadItem } from '../../shared/daemon/thread-items.ts'
+import type { ThreadItem } from '../../shared/daemon/thread-items.ts'
 import { isWorking, type TurnRecord, type UndoResult } from '../../shared/daemon/threads.ts'
 import { isDynamicTool } from '../../shared/daemon/tool-names.ts'
 import { now, uuidv7 } from '../../shared/identifiers.ts'
@@ -14,7 +14,7 @@ import type { RolloutLogs } from './rollout-log.ts'
 import { recordsOf, rewriteLog } from './shorten-log.ts'
 import type { ThreadCache } from './thread-cache.ts'
 import { addLost } from './thread-state.ts'
-import { endOpenItems, isOpen } from './timeline.ts'
+import { endOpenItems, finishItem, isOpen } from './timeline.ts'
 
 /** The handlers of a group of methods; each reads its own parameters. */
 export type Handlers<M extends keyof DaemonRequests> = {
@@ -228,15 +228,13 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
         return { ok: false, paths: [], message: 'That change set is not part of this task.' }
       }
       const result = await options.undo(changeSetId, workspaceRoot)
-      const tell = (changed: FileChangeItem) => {
-        store.putItem(state, changed)
-        store.publish(state.thread.id, 'item/completed', { threadId: state.thread.id, item: changed })
-      }
-      tell({ ...item, undoStatus: result.ok ? 'undone' : 'conflict', resultSummary: result.message })
+      const undoStatus = result.ok ? 'undone' : 'conflict'
+      finishItem(store, state, { ...item, undoStatus, resultSummary: result.message })
+      if (!result.ok) return result
       // This edit may have been what stood in the way of the others.
-      for (const other of result.ok ? [...state.items.values()] : [])
+      for (const other of [...state.items.values()])
         if (other.type === 'fileChange' && other.undoStatus === 'conflict')
-          tell({ ...other, undoStatus: 'available', resultSummary: undefined })
+          finishItem(store, state, { ...other, undoStatus: 'available', resultSummary: undefined })
       return result
     },
   }

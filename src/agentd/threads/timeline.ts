@@ -60,7 +60,7 @@ function openItems(state: ThreadState, { turnId, callId }: PartOfThread): Thread
 export const isOpen = ({ status }: { status: string }): boolean =>
   status === 'running' || status === 'pending'
 
-function finishItem(store: ThreadStore, state: ThreadState, item: ThreadItem): void {
+export function finishItem(store: ThreadStore, state: ThreadState, item: ThreadItem): void {
   const threadId = state.thread.id
   store.putItem(state, item)
   store.publish(threadId, 'item/completed', { threadId, item })

@@ -73,7 +73,7 @@ function textsWithSubjects(elements: RawElement[]): string[] {
   })
 }
 
-/** Their text is all that is in them, such as the choices of a list, also of one in a form, and that of a frame its address. */
+/** Their text is no caption, but all that is in them, such as the choices of a list, or the address of a frame. */
 const CONTAINERS = 'form select iframe dialog alertdialog grid listbox menu tabpanel tree'.split(' ')
 
 function referenced(raw: RawElement): ReferencedElement {

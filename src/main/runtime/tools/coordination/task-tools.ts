@@ -80,7 +80,7 @@ export function taskTools(coordination: Coordination): ToolHandlers {
             const sources = isAnswer ? sourcesOf(parts) : []
             return {
               role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
-              // A saved task's run looks here for what the person wants.
+              // Else the run of a saved task, which looks here for what the person wants, would take it for theirs.
               ...(isFromTask(parts) && { written_by: 'another task' }),
               text: beginningOf(messageText(parts), length),
               ...(files.length > 0 && { files }),

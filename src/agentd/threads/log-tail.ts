@@ -9,7 +9,7 @@ const tail = Buffer.alloc(2048)
  * Whether a log's last bytes say that no turn of its thread runs. A turn's last record is its thread's new status, so
  * they do for nearly every thread; where they say nothing, only replaying the log tells.
  */
-export function endsAtRest(path: string): boolean {
+export function endsBetweenTurns(path: string): boolean {
   for (const line of lastLines(path).reverse()) {
     const { method, params } = parseRecord(line)
     const { status, thread } = recordOf(params)

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { errMessage } from '../../shared/err-message.ts'
 import type { ThreadState } from '../contracts.ts'
-import { endsAtRest } from './log-tail.ts'
+import { endsBetweenTurns } from './log-tail.ts'
 import { type FallbackConfig, replayLog } from './replay.ts'
 import type { RolloutLogs } from './rollout-log.ts'
 import { shortenLog } from './shorten-log.ts'
@@ -60,10 +60,10 @@ export class ThreadCache {
 
   /** The threads that an earlier daemon may have left in the middle of a turn. */
   unfinished(): ThreadState[] {
-    return this.#options.logs.paths().flatMap(path => this.#read(path, { unlessAtRest: true }) ?? [])
+    return this.#options.logs.paths().flatMap(path => this.#read(path, { unlessBetweenTurns: true }) ?? [])
   }
 
-  /** Lets go of the threads that have rested for long. Their logs are shortened now, when nobody waits for them. */
+  /** Lets go of the threads that have been idle for long. Their logs are shortened now, when nobody waits for them. */
   letGoOfIdle(at = performance.now()): void {
     const { logs, isRunning } = this.#options
     for (const [threadId, thread] of this.#threads) {
@@ -92,10 +92,10 @@ export class ThreadCache {
   }
 
   /** A log that cannot be read is reported, and keeps nobody from the others. */
-  #read(path: string, { unlessAtRest = false } = {}): ThreadState | undefined {
+  #read(path: string, { unlessBetweenTurns = false } = {}): ThreadState | undefined {
     const { fallbackConfig, complain } = this.#options
     try {
-      return unlessAtRest && endsAtRest(path) ? undefined : replayLog(path, fallbackConfig)
+      return unlessBetweenTurns && endsBetweenTurns(path) ? undefined : replayLog(path, fallbackConfig)
     } catch (error) {
       complain(`could not read the task log ${path}: ${errMessage(error)}`)
       return undefined

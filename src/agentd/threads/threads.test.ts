@@ -208,26 +208,26 @@ test('a chatty command is logged in part, and a log that grew long is shortened 
   expect(open().threads.get(threadId)).toEqual(state)
 })
 
-test('a thread that rests is let go and comes back whole, also when the disk was full at its end', async () => {
+test('an idle thread is let go and comes back whole, also when the disk was full at its end', async () => {
   const active = new Map<string, RunningTurn>()
   const daemon = open(active)
-  const [resting, running] = [await daemon.start(), await daemon.start()]
-  const { id } = resting.thread
+  const [idle, running] = [await daemon.start(), await daemon.start()]
+  const { id } = idle.thread
   active.set(running.thread.id, {} as RunningTurn)
   const log = daemon.log(id)
   renameSync(log, `${log}.aside`)
   mkdirSync(log)
-  expect(() => record(daemon, resting, 'item/completed', message('last', 'words'))).toThrow('EISDIR')
+  expect(() => record(daemon, idle, 'item/completed', message('last', 'words'))).toThrow('EISDIR')
 
   daemon.threads.letGoOfIdle(LATER)
-  expect(daemon.threads.get(id)).toBe(resting)
+  expect(daemon.threads.get(id)).toBe(idle)
   rmSync(log, { recursive: true })
   renameSync(`${log}.aside`, log)
   daemon.threads.completeLogs()
-  expect(open().threads.get(id)).toEqual(resting)
+  expect(open().threads.get(id)).toEqual(idle)
   daemon.threads.letGoOfIdle(LATER)
   expect(daemon.threads.has(id)).toBe(false)
-  expect(daemon.threads.get(id)).toEqual(resting)
+  expect(daemon.threads.get(id)).toEqual(idle)
   expect(daemon.threads.get(running.thread.id)).toBe(running)
 })
 
@@ -248,7 +248,7 @@ test('a start finds the threads that were cut short, and reads no others', async
   expect(await unfinished()).toEqual([])
 })
 
-test('a turn whose end is missing from the log is over once another has begun, or its thread rests', async () => {
+test('a turn whose end is missing from the log is over once another has begun, or its thread is idle', async () => {
   const { start, store } = open()
   const state = await start()
   const threadId = state.thread.id

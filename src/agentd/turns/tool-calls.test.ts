@@ -3,7 +3,7 @@ import type { ArtifactMarker } from '../../shared/tasks/message-parts.ts'
 import { threadFixture } from '../thread.fixture.ts'
 import { boundedResults, toolCalls } from './tool-calls.ts'
 
-test('nothing is waited for until the turn ends, and the model can still say so', async () => {
+test('a wait is refused once the turn is about to end, so that the model can still say where things stand', async () => {
   const { state, turn, store, remove } = threadFixture()
   onTestFinished(remove)
   let left = 100_000

@@ -103,7 +103,7 @@ test('a task that reads only a part of what others said, or of their list, is to
   })
 
   const parts = [{ v: 1, type: 'text', text: 'A step.' } as const]
-  for (let count = 0; count < 16; count++)
+  for (let count = 0; count < 100; count++)
     appendMessage(orvo.db, { conversationId, authorId: LOCAL_AGENT_ID, parts })
   const { recent_messages: recent } = (await use('read_task', { task_id: other.id })).task
   expect(recent.map(({ role }: { role: string }) => role)).toEqual([

@@ -32,6 +32,7 @@ const MAX_RELAYED_MESSAGES = 10
 const MAX_TASKS = 100
 /** Of the messages before these, only the person's are read. */
 const NEWEST_MESSAGES = 16
+const MAX_EARLIER_MESSAGES = 40
 
 /** Lets a task look at other tasks, write to them, wait for them and stop them. */
 export function taskTools(coordination: Coordination): ToolHandlers {
@@ -144,11 +145,13 @@ const sourcesOf = (parts: readonly MessagePart[]) =>
   )
 
 /** The newest, and of those before them what the person wrote: a few steps of the agent would hide what they corrected. */
-const recentMessages = (db: DbHandle, conversationId: string): MessageRecord[] =>
-  listMessages(db, conversationId).filter(
-    ({ authorId, parts }, at, all) =>
-      at >= all.length - NEWEST_MESSAGES || (authorId === LOCAL_USER_ID && isByPerson(parts)),
-  )
+function recentMessages(db: DbHandle, conversationId: string): MessageRecord[] {
+  const messages = listMessages(db, conversationId, { limit: 1000 })
+  const earlier = messages
+    .slice(0, -NEWEST_MESSAGES)
+    .filter(({ authorId, parts }) => authorId === LOCAL_USER_ID && isByPerson(parts))
+  return [...earlier.slice(-MAX_EARLIER_MESSAGES), ...messages.slice(-NEWEST_MESSAGES)]
+}
 
 const beginningOf = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}… (${text.length - length} more characters)` : text

@@ -34,8 +34,8 @@ export class ViewMirror {
     this.#update(false)
   }
 
-  /** The window was hidden, and needs no more pictures, or shows again. */
-  hostVisibilityChanged(): void {
+  /** Begins it anew. While the window is hidden, and needs no pictures, it only ends. */
+  restartScreencast(): void {
     this.#stopScreencast?.()
     this.#stopScreencast = undefined
     this.#update(this.#placed)
@@ -54,9 +54,10 @@ export class ViewMirror {
     // Only now is the page laid out for this window's pixel ratio.
     if (!this.#showing || this.#host.hidden) return
     this.#stopScreencast ??= startScreencast(this.view.page.session, picture => {
-      this.view.checkSize(picture)
       this.#next = picture
       if (!this.#drawing) fireAndForget(this.#draw())
+      // Of a page that does not move the engine may send no picture in the new size, but a new screencast begins with one.
+      if (this.view.correctSize(picture)) this.restartScreencast()
     })
   }
 

@@ -115,11 +115,18 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
     fireAndForget(dispatchInput(this.page.session, input, this.scale))
   }
 
-  /** Tells the engine the page's size again if a picture, measured in device pixels, came in another one. */
-  checkSize(picture: { width: number; height: number }): void {
+  /**
+   * Tells the engine the page's size again if a picture, measured in device pixels, came in another one. Answers whether
+   * it did.
+   */
+  correctSize(picture: { width: number; height: number }): boolean {
     const { width, height } = this.#visibleSize
     if (picture.width === width && picture.height === height) this.#corrections = 0
-    else if (this.#corrections++ < MAX_CORRECTIONS) fireAndForget(this.#setVisibleSize())
+    else if (this.#corrections++ < MAX_CORRECTIONS) {
+      fireAndForget(this.#setVisibleSize())
+      return true
+    }
+    return false
   }
 
   automated(): void {

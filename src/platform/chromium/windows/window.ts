@@ -174,7 +174,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window, PageO
     } else if (event.kind === 'press') this.#options.pressed()
     else if (event.kind === 'visibility') {
       this.page.hidden = event.hidden
-      for (const mirror of this.#mirrors.values()) mirror.hostVisibilityChanged()
+      for (const mirror of this.#mirrors.values()) mirror.restartScreencast()
     } else if (event.kind === 'view-input') this.#mirrors.get(event.view)?.view.input(event.input)
     else if (event.kind === 'key') {
       if (event.command === 'close') this.close()

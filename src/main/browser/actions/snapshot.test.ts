@@ -53,14 +53,17 @@ test('a field with only plain words beside it is known by them, also on the card
     ['<input type=checkbox> Vegan', 'Vegan'],
     ['<div>Newsletter <input type=checkbox></div>', 'Newsletter'],
     ['<button>Help</button><input>', ''],
+    ['<div>Size <b class=hand>M</b></div><div><input></div>', ''],
+    ['<label class=hand>Pieces</label><div><b class=hand>-</b><input></div>', 'Pieces -'],
     ['</form><form><input></form>', ''],
     ['<table><tr><th>Day<th>From<tr><td>Monday<td><input></table>', 'Monday Day From'],
     [`<p>${'A long text. '.repeat(20)}</p><input>`, ''],
   ]
-  const { agent, open, authorize } = await startBrowser({ '/': cases.map(([html]) => html).join('') })
+  const html = `<style>.hand { cursor: pointer }</style>${cases.map(([html]) => html).join('')}`
+  const { agent, open, authorize } = await startBrowser({ '/': html })
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })
-  const fields = elements.filter(({ tag }) => tag !== 'button')
+  const fields = elements.filter(({ tag }) => tag === 'input' || tag === 'div')
   expect(fields.map(({ text }) => text)).toEqual(cases.map(([, subject]) => subject && `in: ${subject}`))
   const target = { ref: fields[1]?.ref ?? '' }
   await agent({ kind: 'fill', target, value: '70' })

@@ -1,5 +1,5 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
-import { ancestorsOf, elementsIn, find, holds, matches, treeOf } from './components.ts'
+import { ancestorsOf, elementsIn, find, hasOwnHand, holds, matches, treeOf } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 import { isStillFor, readingOf } from './entries.ts'
@@ -61,18 +61,12 @@ export const isUsable = (element: Element): boolean =>
 
 /**
  * The days of many calendars, and the choices of many lists, are plain elements with a script behind them. Only the hand
- * that the pointer becomes over them gives them away. All within inherits it, so the outermost one is meant. On a button
- * it may begin at the icon.
+ * that the pointer becomes over them gives them away. On a button it may begin at the icon.
  */
-function isPlainButton(element: Element): boolean {
-  if (!hasHand(element)) return false
-  const parts = ancestorsOf(element)
-  const isOutermost = !parts[1] || !hasHand(parts[1])
-  const isPartOfControl = parts.some(part => matches(part, 'a[href], button, label, select'))
-  return isOutermost && !isPartOfControl && !holds(element, isUsable)
-}
-
-const hasHand = (element: Element): boolean => getComputedStyle(element).cursor === 'pointer'
+const isPlainButton = (element: Element): boolean =>
+  hasOwnHand(element) &&
+  !ancestorsOf(element).some(part => matches(part, 'a[href], button, label, select')) &&
+  !holds(element, isUsable)
 
 /** Longer ones cannot be opened. */
 const MAX_ADDRESS_CHARS = 4096

@@ -4,7 +4,7 @@
  * time of the click.
  */
 import { isCommand } from './command-words.ts'
-import { ancestorsOf, contentOf, holds, matches } from './components.ts'
+import { ancestorsOf, contentOf, hasOwnHand, holds, matches } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, TYPED } from './element-text.ts'
 
@@ -67,8 +67,13 @@ const hasWords = (texts: string[]) => /\p{L}/u.test(texts.join())
 
 const FIELD = 'input, select, textarea, [contenteditable]'
 
+/** The sizes of a shirt may be plain elements with a hand. A mere sign, as in "- 1 +", belongs to the field beside it. */
+const isPlainChoice = (part: Element) =>
+  hasOwnHand(part) && !matches(part, 'label') && /[\p{L}\p{N}]/u.test(part.textContent)
+
 const isControl = (part: Element) =>
-  matches(part, `${FIELD}, a, button, summary, [role=button]`) && part.checkVisibility()
+  (matches(part, `${FIELD}, a, button, summary, [role=button]`) || isPlainChoice(part)) &&
+  part.checkVisibility()
 
 /**
  * What a field without a label may be called: the plain words before it, or after a box, the nearest first. After a field

@@ -36,6 +36,6 @@ test.each<[string, MessagePart[][], boolean]>([
   })
   startRun(db, claimRun(db, saved, 1)?.id ?? '', 'run')
   const more =
-    ' It repeats only the first message of task source: read_task shows what the person corrected there and which files they gave. Those files are not here.'
+    ' It repeats only the first message of task source: read_task shows what the person corrected there and which files they attached. Those are not here.'
   expect(savedRunNote(db, 'run')).toBe(`This is a run of a saved task.${isTold ? more : ''}`)
 })

@@ -13,7 +13,7 @@ export function savedRunNote(db: DbHandle, conversationId: string): string | und
   const note = 'This is a run of a saved task.'
   const sourceId = requireSavedTask(db, run.savedTaskId).sourceConversationId
   if (sourceId === null || !hasMoreThanFirstWords(db, sourceId)) return note
-  return `${note} It repeats only the first message of task ${sourceId}: read_task shows what the person corrected there and which files they gave. Those files are not here.`
+  return `${note} It repeats only the first message of task ${sourceId}: read_task shows what the person corrected there and which files they attached. Those are not here.`
 }
 
 /** "Try again" writes the same words a second time. */

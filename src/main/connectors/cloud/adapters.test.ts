@@ -307,8 +307,8 @@ test.each<[Adapter, string, Exchange]>([
     Slack,
     'messages.list',
     {
-      input: { oldest: '1.5', channel: 'C1' },
-      line: 'GET /api/conversations.history?channel=C1&limit=15&oldest=1.5',
+      input: { oldest: '1.5', latest: '1970-01-02T00:00Z', channel: 'C1' },
+      line: 'GET /api/conversations.history?channel=C1&limit=15&oldest=1.5&latest=86400',
       answer: {
         ok: true,
         messages: [{ ts: '2.5', bot_id: 'B1', files: [{ name: 'Bill.pdf' }] }, {}],

@@ -4,6 +4,7 @@ import { localTime } from '../../../shared/local-time.ts'
 import { redactString } from '../../log/index.ts'
 import { ConnectorError } from '../connector-error.ts'
 import { integer, NO_INPUT, text } from '../inputs/fields.ts'
+import { parseInstant } from '../inputs/instant.ts'
 import { read, write } from '../operation-table.ts'
 import {
   type Fields,
@@ -31,6 +32,14 @@ const CHANNEL_ID = text(2, 64).regex(/^[A-Za-z0-9]+$/)
 const TIMESTAMP = text(3, 32).regex(/^\d+(\.\d+)?$/)
 const CURSOR = text(1, 1000)
 
+/** Slack takes seconds, which a model can hardly reckon from a date. A day begins at the person's midnight. */
+const TIME = text(3, 40)
+  .transform(time => {
+    if (TIMESTAMP.safeParse(time).success) return time
+    return String(parseInstant(time.length === 10 ? `${time}T00:00` : time) / 1000)
+  })
+  .refine(seconds => seconds !== 'NaN', 'Expected an ISO 8601 date-time.')
+
 const OPERATIONS: CloudOperation[] = [
   read('account.get', {
     title: 'Check workspace',
@@ -53,13 +62,14 @@ const OPERATIONS: CloudOperation[] = [
   }),
   read('messages.list', {
     title: 'Read channel messages',
-    description: 'Reads up to 15 recent messages from one channel.',
+    description:
+      'Reads up to 15 recent messages from one channel. oldest and latest are times, as 2026-01-05T00:00.',
     input: z.strictObject({
       channel: CHANNEL_ID,
       limit: integer(1, 15).default(15),
       cursor: CURSOR.optional(),
-      oldest: TIMESTAMP.optional(),
-      latest: TIMESTAMP.optional(),
+      oldest: TIME.optional(),
+      latest: TIME.optional(),
     }),
     async run(api, query) {
       const page = await slack(api, withQuery('/api/conversations.history', query))

@@ -4,7 +4,7 @@ import { localTime } from '../../../shared/local-time.ts'
 import { redactString } from '../../log/index.ts'
 import { ConnectorError } from '../connector-error.ts'
 import { integer, NO_INPUT, text } from '../inputs/fields.ts'
-import { parseInstant } from '../inputs/instant.ts'
+import { DATES_NEED_A_TIME, instant, parseInstant } from '../inputs/instant.ts'
 import { read, write } from '../operation-table.ts'
 import {
   type Fields,
@@ -32,13 +32,11 @@ const CHANNEL_ID = text(2, 64).regex(/^[A-Za-z0-9]+$/)
 const TIMESTAMP = text(3, 32).regex(/^\d+(\.\d+)?$/)
 const CURSOR = text(1, 1000)
 
-/** Slack takes seconds, which a model can hardly reckon from a date. A day begins at the person's midnight. */
-const TIME = text(3, 40)
-  .transform(time => {
-    if (TIMESTAMP.safeParse(time).success) return time
-    return String(parseInstant(time.length === 10 ? `${time}T00:00` : time) / 1000)
-  })
-  .refine(seconds => seconds !== 'NaN', 'Expected an ISO 8601 date-time.')
+/** Or a date-time: a model can hardly reckon seconds. */
+const TIME = z.union(
+  [TIMESTAMP, instant().transform(time => String(parseInstant(time) / 1000))],
+  'Expected an ISO 8601 date-time.',
+)
 
 const OPERATIONS: CloudOperation[] = [
   read('account.get', {
@@ -62,8 +60,7 @@ const OPERATIONS: CloudOperation[] = [
   }),
   read('messages.list', {
     title: 'Read channel messages',
-    description:
-      'Reads up to 15 recent messages from one channel. oldest and latest are times, as 2026-01-05T00:00.',
+    description: `Reads up to 15 recent messages from one channel. ${DATES_NEED_A_TIME}`,
     input: z.strictObject({
       channel: CHANNEL_ID,
       limit: integer(1, 15).default(15),

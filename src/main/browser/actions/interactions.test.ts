@@ -199,6 +199,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
       <input type=date title=Day value=2026-01-01><input type=number title=Count value=3>
       <input type=checkbox title=Agree><input type=file title=Photo><input title=Name><div contenteditable=true title=Letter></div>
       <input title=Shown readonly><input title=Sent name=sent readonly>
+      <input title=Guarded readonly onfocus="queueMicrotask(() => { readOnly = false })">
       <input title=Arrival value=today onkeyup="this.read = value" onchange="value = this.read ?? 'today'">
       <div contenteditable=true title=Essay onpaste="return false"></div>
       <ul><li contenteditable=true title=Item>Milk</ul>
@@ -234,6 +235,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
     ['Letter', 'Dear Eve', 'filled'],
     ['Shown', '14 March', 'not-editable.'],
     ['Sent', '14 March', 'filled'],
+    ['Guarded', 'Ada', 'filled'],
     ['Arrival', '14 March', 'filled'],
     ['Item', 'Bread', 'filled'],
     ['Month', '1', 'filled'],
@@ -247,7 +249,7 @@ test('a field takes what it understands, and otherwise keeps what it had and say
   }
   const values = `[...document.querySelectorAll('select, input, b')].map(field => field.value ?? field.ariaValueNow)`
   expect(await views.all[0]?.page.run(values)).toEqual([
-    ...['38', '7', '2026-03-07', '3', 'on', '', 'Ada', '', '14 March', '14 March'],
+    ...['38', '7', '2026-03-07', '3', 'on', '', 'Ada', '', '14 March', 'Ada', '14 March'],
     '03',
   ])
   authorize.mockClear()

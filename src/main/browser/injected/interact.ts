@@ -32,6 +32,12 @@ export async function interact(
       restoreHints()
       return locate(target) !== element
     }
+    if (isReadOnlyView(element)) {
+      // Against suggestions of the browser, some pages make a field writable only now that it has the focus.
+      await undefined
+      if (isStale()) return { ok: false, reason: 'stale' }
+      if (isReadOnlyView(element)) return { ok: false, reason: 'not-editable' }
+    }
     return enterText(element, text, interaction === 'type', isStale)
   }
   // The key that follows goes wherever the focus is, and the person approved it for this element only.
@@ -215,6 +221,10 @@ function setPlainText(element: Element, text: string, append: boolean): Interact
 /** Inputs whose value is no text that a person enters. */
 const NO_TEXT_FIELDS = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio', 'reset', 'submit']
 
+/** It only shows what was chosen in a calendar, for example, and the form sends another field. */
+const isReadOnlyView = (element: Element): boolean =>
+  element.hasAttribute('readonly') && !element.getAttribute('name')
+
 /**
  * Uses the setter of the field's class. Frameworks wrap the element's own `value` to remember what they last set, and
  * ignore an input event unless the value differs from that. It throws for what is no field, a button for example.
@@ -223,8 +233,6 @@ const NO_TEXT_FIELDS = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio'
  */
 function setValue(element: Element & { value: unknown }, value: string): InteractionRefusal | undefined {
   if (element instanceof HTMLInputElement && NO_TEXT_FIELDS.includes(element.type)) return 'not-editable'
-  // It only shows what was chosen in a calendar, for example, and the form sends another field.
-  if (element.hasAttribute('readonly') && !element.getAttribute('name')) return 'not-editable'
   const { prototype } = element instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement
   const before = element.value
   Reflect.set(prototype, 'value', value, element)

@@ -124,12 +124,16 @@ test('a large frame is listed with its address, which the agent has to open, and
 test('a page that is still arriving is read once it is whole, and one that never ends is called truncated', async () => {
   const sendOn = (to: string) => `Wait <script>setTimeout(() => location.replace('${to}'), 300)</script>`
   const { agent, open, refs } = await startBrowser({
-    '/': '<a href=/flights>Search</a><a href=/sign-in>Trains</a><a href=/endless>Chat</a>',
+    '/': '<a href=/flights>Search</a><a href=/sign-in>Trains</a><a href=/live>Live</a><a href=/endless>Chat</a>',
     '/sign-in': sendOn('/signed-in'),
     '/signed-in': sendOn('/trains'),
     '/flights': (_, response) => {
       response.write('<button>900 EUR</button>')
       setTimeout(() => response.end('<button>90 EUR</button>'), 1000)
+    },
+    '/live': (_, response) => {
+      response.write('<script>setTimeout(() => location.reload(), 1000)</script>')
+      setTimeout(() => response.end('<button>90 EUR</button>'), 100)
     },
     '/trains': '<script defer src=/trains.js></script>',
     '/trains.js': (_, response) => {
@@ -139,7 +143,7 @@ test('a page that is still arriving is read once it is whole, and one that never
     '/endless': (_, response) => void response.write('<p>Hello'),
   })
   for (const kind of ['read', 'snapshot'] as const) {
-    for (const name of ['Search', 'Trains']) {
+    for (const name of ['Search', 'Trains', 'Live']) {
       await open('/')
       await agent({ kind: 'click', target: (await refs())(name) })
       expect(JSON.stringify(await agent({ kind }))).toContain('90 EUR')

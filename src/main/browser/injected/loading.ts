@@ -3,8 +3,11 @@ import { pause } from './pause.ts'
 const MAX_WAIT_MS = 5000
 /** A page that still loads at this age never ends, as when a script forgot to close what it writes. */
 const MAX_AGE_MS = 30_000
-/** Some frameworks draw a moment after the deferred scripts have run, and some scripts wait for all pictures. */
-const DRAWING_MS = 1000
+/**
+ * Some frameworks draw a moment after the deferred scripts have run, and some scripts wait for all pictures. A page that
+ * reloads itself every second has to be read before it does.
+ */
+const DRAWING_MS = 800
 
 /** When the page's deferred scripts, which make most of many pages, had run; zero until then. */
 function scriptsEnd(): number {

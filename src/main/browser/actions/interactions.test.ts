@@ -518,6 +518,7 @@ test('a clock beside an element may tick on between the card and the click, and 
     ['/pay', 'Pay now', '剩余时间：09:58', '剩余时间：09:51', true],
     ['/pay', 'Pay now', 'Rest\u00adzeit:09:58', 'Rest\u00adzeit:09:51', true],
     ['/pay', 'Pay now', '9m58s', '9m51s', true],
+    ['/pay', 'Pay now', 'March 2027 1 2 3 4 5 6 7 8 9 10 11 12 13 14', '', true],
     ['/slides', 'Buy now', '9:58', '9:51', true],
     ['/likes', 'Thanks', '203', '204', true],
     ['/cakes', 'Cake', 'one', 'ten', false],

@@ -13,6 +13,7 @@ test('a snapshot says what is ticked, chosen and filled, also of boxes that a si
     ['<details open><summary>Can I cancel?</summary></details>', 'summary, open'],
     ['<button aria-expanded=true>Menu</button>', 'button, open'],
     ['<input type=email value=secret aria-invalid=true>', 'email, filled, invalid'],
+    ['<input readonly>', 'input, read-only'],
     ['<select><option>Terrace</select>', 'select, Terrace'],
     ['<select autocomplete="billing cc-exp-month"><option>01</select>', null],
   ]
@@ -44,31 +45,40 @@ test('what has the same name is told apart by what it belongs to', async () => {
   ])
 })
 
-test('a field with only plain words beside it is known by them, also on the card', async () => {
-  const cases: [html: string, subject: string][] = [
-    ['<form><div>Full name *</div><p hidden>Missing</p><div><input></div>', 'Full name *'],
-    ['<div>Weight</div><div><input oninput="before(\'In kilos\')"> kg</div>', 'Weight kg'],
-    ['<div>Height</div><div><input> cm</div>', 'Height cm'],
+test('a field with only plain words beside it is called by them, also on the card', async () => {
+  const cases: [html: string, ...names: string[]][] = [
+    ['<form><div>Full name *</div><p hidden>Missing</p><div><input name=field_12></div>', 'Full name *'],
+    ['<div>Weight</div><div><input oninput="before(\'In kilos\')"> kg</div>', 'Weight'],
     ['<div>Notes</div><div contenteditable=true>secret</div>', 'Notes'],
     ['<input type=checkbox> Vegan', 'Vegan'],
     ['<div>Newsletter <input type=checkbox></div>', 'Newsletter'],
+    ['<p><input type=radio><br>Visa</p>', 'Visa'],
+    ['<p>Window <input type=radio> Aisle <input type=radio></p>', 'Window', 'Aisle'],
+    [
+      '<div style="display: grid; grid: auto/1fr 1fr"><p>First</p><p>Last</p><input><input></div>',
+      'First',
+      '',
+    ],
+    [
+      '<p>Country</p><div style="display: grid"><p style="grid-area: 1/1">Select…</p><input style="grid-area: 1/1"></div>',
+      'Country',
+    ],
+    ['<p>Only 9.90 EUR</p><input>', ''],
     ['<button>Help</button><input>', ''],
-    ['<div>Size <b class=hand>M</b></div><div><input></div>', ''],
-    ['<label class=hand>Pieces</label><div><b class=hand>-</b><input></div>', 'Pieces -'],
+    ['<div>Size <b style="cursor: pointer">M</b></div><div><input></div>', ''],
     ['</form><form><input></form>', ''],
-    ['<table><tr><th>Day<th>From<tr><td>Monday<td><input></table>', 'Monday Day From'],
+    ['<table><tr><th>Day<th>From<tr><td>Monday<td><input></table>', 'Monday'],
     [`<p>${'A long text. '.repeat(20)}</p><input>`, ''],
   ]
-  const html = `<style>.hand { cursor: pointer }</style>${cases.map(([html]) => html).join('')}`
-  const { agent, open, authorize } = await startBrowser({ '/': html })
+  const { agent, open, authorize } = await startBrowser({ '/': cases.map(([html]) => html).join('') })
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })
   const fields = elements.filter(({ tag }) => tag === 'input' || tag === 'div')
-  expect(fields.map(({ text }) => text)).toEqual(cases.map(([, subject]) => subject && `in: ${subject}`))
+  expect(fields.map(({ name }) => name)).toEqual(cases.flatMap(([, ...names]) => names))
   const target = { ref: fields[1]?.ref ?? '' }
   await agent({ kind: 'fill', target, value: '70' })
   await agent({ kind: 'press', key: 'Tab', target })
-  expect(authorize.mock.lastCall?.[0].targetSummary).toBe('input — Weight kg')
+  expect(authorize.mock.lastCall?.[0].targetSummary).toBe('input — Weight — kg')
 })
 
 test('plain elements that the pointer’s hand shows to be buttons are listed, each once', async () => {

@@ -100,12 +100,3 @@ export function contentOf(element: Element): Iterable<Node> {
 /** Whether such an element is drawn in this one. */
 export const holds = (element: Element, isWanted: (part: Element) => boolean): boolean =>
   [...contentOf(element)].some(node => node instanceof Element && (isWanted(node) || holds(node, isWanted)))
-
-const hasHand = (element: Element): boolean => getComputedStyle(element).cursor === 'pointer'
-
-/** Whether the pointer becomes a hand over it, and not already over what is around it, from which all within inherits it. */
-export function hasOwnHand(element: Element): boolean {
-  if (!hasHand(element)) return false
-  const [, around] = ancestorsOf(element)
-  return !around || !hasHand(around)
-}

@@ -10,6 +10,10 @@ const CHECKED = ':checked, :not([type=checkbox], [type=radio]):is([aria-checked=
 /** These hold a part of a card's or of a birth date, which are as private as if they were typed. */
 const PRIVATE_LIST = '[autocomplete*="cc-" i], [autocomplete*=bday i]'
 
+/** It only shows what was chosen in a calendar, for example, and the form sends another field. */
+export const isReadOnly = (field: Element): boolean =>
+  field.hasAttribute('readonly') && !field.getAttribute('name')
+
 /** What a person sees at a glance, such as "checked". Of what was typed it says only that there is something. */
 export const stateOf = (element: Element): string =>
   [
@@ -17,6 +21,7 @@ export const stateOf = (element: Element): string =>
     matches(element, '[aria-selected=true]') && 'selected',
     matches(element, 'details[open] > summary, [aria-expanded=true]') && 'open',
     element instanceof HTMLSelectElement ? choiceOf(element) : isFilled(element) && 'filled',
+    isReadOnly(element) && 'read-only',
     matches(element, ':user-invalid, [aria-invalid=true]') && (isMissing(element) ? 'required' : 'invalid'),
   ]
     .filter(Boolean)

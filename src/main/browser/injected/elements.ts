@@ -1,9 +1,10 @@
 import type { ElementLocator, RawElement } from '../page-requests.ts'
-import { ancestorsOf, elementsIn, find, hasOwnHand, holds, matches, treeOf } from './components.ts'
+import { ancestorsOf, elementsIn, find, holds, matches, treeOf } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 import { isStillFor, readingOf } from './entries.ts'
 import { isKnown, knownElement } from './known-elements.ts'
+import { plainLabelOf } from './plain-label.ts'
 
 /**
  * What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. The
@@ -24,9 +25,9 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     matches(element, 'form, select, iframe, [role=combobox], [role=listbox]') || !/\p{L}/u.test(text)
       ? ''
       : text,
-    attribute('name'),
   ]
-  const name = clean(labels.find(Boolean) ?? text, 160)
+  const label = labels.find(Boolean)
+  const name = clean(label || attribute('name') || text, 160)
   const consequential = consequentialUses(element)
   // As in "Ends in 9:58".
   const mayCountDown = /\d/.test(name) && !consequential.includes('click') && isLink(element)
@@ -45,7 +46,8 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     signature,
     tag,
     role,
-    name,
+    // Not part of the signature: the words beside a field may change with what is entered.
+    name: label ? name : clean(plainLabelOf(element, isUsable), 160) || name,
     text: frameAddressOf(element) || text,
     disabled: isDisabled(element),
     consequential,
@@ -61,12 +63,18 @@ export const isUsable = (element: Element): boolean =>
 
 /**
  * The days of many calendars, and the choices of many lists, are plain elements with a script behind them. Only the hand
- * that the pointer becomes over them gives them away. On a button it may begin at the icon.
+ * that the pointer becomes over them gives them away. All within inherits it, so the outermost one is meant. On a button
+ * it may begin at the icon.
  */
-const isPlainButton = (element: Element): boolean =>
-  hasOwnHand(element) &&
-  !ancestorsOf(element).some(part => matches(part, 'a[href], button, label, select')) &&
-  !holds(element, isUsable)
+function isPlainButton(element: Element): boolean {
+  if (!hasHand(element)) return false
+  const parts = ancestorsOf(element)
+  const isOutermost = !parts[1] || !hasHand(parts[1])
+  const isPartOfControl = parts.some(part => matches(part, 'a[href], button, label, select'))
+  return isOutermost && !isPartOfControl && !holds(element, isUsable)
+}
+
+const hasHand = (element: Element): boolean => getComputedStyle(element).cursor === 'pointer'
 
 /** Longer ones cannot be opened. */
 const MAX_ADDRESS_CHARS = 4096

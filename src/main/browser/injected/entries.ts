@@ -4,7 +4,7 @@
  * time of the click.
  */
 import { isCommand } from './command-words.ts'
-import { ancestorsOf, contentOf, hasOwnHand, holds, matches } from './components.ts'
+import { ancestorsOf, contentOf, matches } from './components.ts'
 import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, TYPED } from './element-text.ts'
 
@@ -23,20 +23,17 @@ const wordsOf = (text: string): string[] =>
     .split(' ')
     .flatMap(word => (NAME_WITH_NUMBER.test(word) ? word : word.split(/(?=\d)(?<=^\D*\p{L}\D*)/u)))
 
-const labelOrHintOf = (element: Element): string | null =>
-  captionOf(element) || element.ariaLabel || labelOf(element) || element.getAttribute('placeholder')
-
 /** What stands on it. */
 export const readingOf = (element: Element): string =>
   [
     element.localName,
-    labelOrHintOf(element),
+    captionOf(element) || element.ariaLabel || labelOf(element) || element.getAttribute('placeholder'),
     (element.textContent ?? '').slice(0, MAX_ATTRIBUTE_CHARS),
     ...['type', 'role', 'title'].map(name => element.getAttribute(name)),
   ].join()
 
 /** The texts in a part of the page, without those of the element that it is about, and what was typed. */
-function textsIn(
+export function textsIn(
   part: Element,
   element: Element,
   size = MAX_COMPARED_CHARS,
@@ -59,46 +56,9 @@ function textsIn(
       }
     }
   }
-  if (!isWholePage(part)) read(part)
+  // Where elements that read alike stand side by side, each is its own part of the page.
+  if (part !== element && !isWholePage(part)) read(part)
   return texts
-}
-
-const hasWords = (texts: string[]) => /\p{L}/u.test(texts.join())
-
-const FIELD = 'input, select, textarea, [contenteditable]'
-
-/** The sizes of a shirt may be plain elements with a hand. A mere sign, as in "- 1 +", belongs to the field beside it. */
-const isPlainChoice = (part: Element) =>
-  hasOwnHand(part) && !matches(part, 'label') && /[\p{L}\p{N}]/u.test(part.textContent)
-
-const isControl = (part: Element) =>
-  (matches(part, `${FIELD}, a, button, summary, [role=button]`) || isPlainChoice(part)) &&
-  part.checkVisibility()
-
-/**
- * What a field without a label may be called: the plain words before it, or after a box, the nearest first. After a field
- * stands its unit, or the name of the next one. Words beyond another control are about that one, and the headings of a
- * table stand above its rows.
- */
-function* textsBeside(field: Element): Generator<string[]> {
-  if (!matches(field, FIELD) || labelOrHintOf(field) || field.getAttribute('title')) return
-  const isBox = matches(field, '[type=checkbox], [type=radio]')
-  let part = field
-  for (const around of ancestorsOf(field).slice(1)) {
-    if (matches(part, 'form, tr, [role=row]')) return
-    const nodes = [...contentOf(around)]
-    const at = nodes.indexOf(part)
-    const before = nodes.slice(0, at).reverse()
-    for (const node of isBox ? [...nodes.slice(at + 1), ...before] : before) {
-      if (node instanceof Element && (isControl(node) || holds(node, isControl))) return
-      const texts =
-        node instanceof Element ? textsIn(node, field) : node instanceof Text ? [node.data.trim()] : []
-      // A long text is no name.
-      if (texts.join(' ').length > MAX_ATTRIBUTE_CHARS) return
-      if (hasWords(texts)) yield texts
-    }
-    part = around
-  }
 }
 
 interface Entry {
@@ -128,16 +88,16 @@ function entriesOf(alike: Element[], isDecisive = isAskedEachTime): Map<Element,
     counts.set(text, (counts.get(text) ?? 0) + 1)
   return new Map(
     own.map(({ element, texts }) => {
-      const beside = [...textsBeside(element)]
-      const [name = []] = beside
-      const telling = texts.filter(text => counts.get(text) !== alike.length && !name.includes(text))
-      const subject = asSubject([...name, ...telling])
-      // Once the field is used, a hint may come between it and its name.
-      const entry = { texts: [...beside.flat(), ...texts], subject }
-      return [element, subject ? entry : entryAround(element, parts, isDecisive(element))]
+      const telling = texts.filter(text => counts.get(text) !== alike.length)
+      const entry = { texts, subject: asSubject(telling) }
+      return [element, telling.length > 0 ? entry : entryAround(element, parts, isDecisive(element))]
     }),
   )
 }
+
+/** Days and little else. A calendar that stands open is gone once one is chosen, and with it the name of the month. */
+const isCalendar = (part: Element) =>
+  /^.{0,100}1234567891011121314.{0,100}$/.test(part.textContent.replace(/\s/g, ''))
 
 /**
  * The entry of an element whose own part of the page tells nothing: that of the list or, if the element is decisive, the
@@ -151,14 +111,15 @@ function entryAround(element: Element, parts: Set<Element>, isDecisive: boolean)
   const isOtherCommand = (part: Element) =>
     matches(part, 'button, [role=button]') ||
     (matches(part, 'form a') && part.closest('form') === form && isCommand(part.textContent))
-  const isLeftOut = (part: Element) => !around.includes(part) && (parts.has(part) || isOtherCommand(part))
+  const isLeftOut = (part: Element) =>
+    !around.includes(part) && (parts.has(part) || isOtherCommand(part) || isCalendar(part))
   const textsOf = (part: Element) => textsIn(part, element, MAX_ATTRIBUTE_CHARS, isLeftOut)
+  const hasWords = (part: Element) => /\p{L}/u.test(textsOf(part).join())
   const part =
-    around.find(part => matches(part, LIST_ENTRY)) ??
-    (isDecisive ? around.find(part => hasWords(textsOf(part))) : undefined)
+    around.find(part => matches(part, LIST_ENTRY)) ?? (isDecisive ? around.find(hasWords) : undefined)
   const texts = part ? textsOf(part) : []
   // The rest of its week tells nothing of a day in a calendar.
-  const isAmongDays = /^\s*\d+\s*$/.test(element.textContent) && !hasWords(texts)
+  const isAmongDays = /^\s*\d+\s*$/.test(element.textContent) && !/\p{L}/u.test(texts.join())
   return { texts, subject: isAmongDays ? '' : asSubject(texts) }
 }
 

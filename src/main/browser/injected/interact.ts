@@ -1,6 +1,7 @@
 import type { ElementLocator, Interaction, InteractionAnswer, InteractionRefusal } from '../page-requests.ts'
 import { elementsIn, matches, treeOf } from './components.ts'
 import { formSubmittedBy } from './consequences.ts'
+import { isReadOnly } from './element-state.ts'
 import { clean, essenceOf, isEditor } from './element-text.ts'
 import { frameAddressOf, hasFocus, isDisabled, isVisible, locate } from './elements.ts'
 import { paste } from './paste.ts'
@@ -32,11 +33,11 @@ export async function interact(
       restoreHints()
       return locate(target) !== element
     }
-    if (isReadOnlyView(element)) {
+    if (isReadOnly(element)) {
       // Against suggestions of the browser, some pages make a field writable only now that it has the focus.
       await undefined
       if (isStale()) return { ok: false, reason: 'stale' }
-      if (isReadOnlyView(element)) return { ok: false, reason: 'not-editable' }
+      if (isReadOnly(element)) return { ok: false, reason: 'not-editable' }
     }
     return enterText(element, text, interaction === 'type', isStale)
   }
@@ -220,10 +221,6 @@ function setPlainText(element: Element, text: string, append: boolean): Interact
 
 /** Inputs whose value is no text that a person enters. */
 const NO_TEXT_FIELDS = ['button', 'checkbox', 'file', 'hidden', 'image', 'radio', 'reset', 'submit']
-
-/** It only shows what was chosen in a calendar, for example, and the form sends another field. */
-const isReadOnlyView = (element: Element): boolean =>
-  element.hasAttribute('readonly') && !element.getAttribute('name')
 
 /**
  * Uses the setter of the field's class. Frameworks wrap the element's own `value` to remember what they last set, and

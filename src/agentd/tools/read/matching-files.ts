@@ -41,7 +41,7 @@ export async function* filesThatMatch(target: string, search: FileSearch): Async
     ? [target]
     : filesIn(target, await readdir(target, { withFileTypes: true }), search)
   let left = MAX_SEARCH_FILES
-  for await (const batch of inBatches(filesToRead(files, search))) {
+  for await (const batch of filesToRead(files, search)) {
     const chosen = batch.slice(0, left)
     // The one file that the search names may be downloaded.
     const local = found.isFile() ? chosen : await filesOnDisk(chosen)
@@ -55,19 +55,31 @@ export async function* filesThatMatch(target: string, search: FileSearch): Async
   }
 }
 
-/** Those of the files whose names fit, and that may be read. */
+/**
+ * Those of the files whose names fit, and that may be read. Where these are rare, the first ones still come soon, since
+ * their matches may be all that is wanted, and later ones in ever fewer batches: on a Mac each costs a program's start.
+ */
 async function* filesToRead(
   files: AsyncIterable<string> | Iterable<string>,
   { glob, guard, inTime, passedOver }: FileSearch,
-): AsyncGenerator<string> {
+): AsyncGenerator<string[]> {
+  let chosen: string[] = []
+  let seen = 0
+  let due = 0
   for await (const batch of inBatches(files)) {
     // Many a Mac's file names hold "ü" as "u" and two dots.
     const named = glob ? inTime(() => batch.filter(path => glob.test(path.normalize()))) : batch
     if (!glob || named.length > 0) passedOver.hasFittingName = true
     const readable = named.filter(path => guard.check(path, 'read').ok)
     passedOver.add(CLOSED, named.length - readable.length)
-    yield* readable
+    chosen.push(...readable)
+    seen += batch.length
+    if (chosen.length < BATCH_FILES && seen < due) continue
+    yield chosen
+    chosen = []
+    due = 2 * seen
   }
+  yield chosen
 }
 
 async function* filesIn(folder: string, entries: Dirent[], search: FileSearch): AsyncGenerator<string> {

@@ -2,9 +2,12 @@ import { execFile, execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { PathGuard } from '../../../node/path-guard/path-guard.ts'
 import type { LocalToolCallItem } from '../../../shared/daemon/thread-items.ts'
 import { type ThreadFixture, threadFixture } from '../../thread.fixture.ts'
 import { globToRegExp } from './glob.ts'
+import { filesThatMatch } from './matching-files.ts'
+import { PassedOver } from './passed-over.ts'
 import { type ReadToolUse, readTools } from './read-tools.ts'
 
 vi.mock('node:child_process', { spy: true })
@@ -225,6 +228,21 @@ test('a search finds letters beyond ASCII in names however they are written, and
     'No match for /Müller/ under W.\nNot searched: files that are not UTF-8 (1).',
   )
   expect(await found({ pattern: 'Maier' })).toBe('No match for /Maier/ under W.')
+})
+
+test('a search gives the first of a few files before it has seen the whole folder', async () => {
+  const others = Array.from({ length: 2000 }, (_, at) => [`b/${at}.js`, ''])
+  write({ 'a.csv': 'needle', ...Object.fromEntries(others) })
+  const glob = /csv$/
+  const seen = vi.spyOn(glob, 'test')
+  const guard = new PathGuard({ writableRoots: [thread.workspace], readDenylist: [] })
+  const search = {
+    ...{ pattern: /needle/, glob, guard, systemFolders: [] },
+    ...{ inTime: <T>(job: () => T) => job(), passedOver: new PassedOver() },
+  }
+  const first = await filesThatMatch(thread.workspace, search).next()
+  expect(first.value).toBe(join(thread.workspace, 'a.csv'))
+  expect(seen.mock.calls.length).toBeLessThan(2000)
 })
 
 test('on a Mac a search downloads nothing from the cloud but a file that it names', async () => {

@@ -103,14 +103,18 @@ test('a task that reads only a part of what others said, or of their list, is to
   })
 
   const parts = [{ v: 1, type: 'text', text: 'A step.' } as const]
-  for (let count = 0; count < 100; count++)
-    appendMessage(orvo.db, { conversationId, authorId: LOCAL_AGENT_ID, parts })
-  const { recent_messages: recent } = (await use('read_task', { task_id: other.id })).task
+  const recentAfter = async (count: number, authorId: string) => {
+    for (let at = 0; at < count; at++) appendMessage(orvo.db, { conversationId, authorId, parts })
+    return (await use('read_task', { task_id: other.id })).task.recent_messages
+  }
+  const recent = await recentAfter(100, LOCAL_AGENT_ID)
   expect(recent.map(({ role }: { role: string }) => role)).toEqual([
     ...['person', 'person'],
     ...Array(16).fill('assistant'),
   ])
-  expect(recent[0].text).toBe(`${'y'.repeat(300)}… (1701 more characters)`)
+  expect(recent[0].text).toBe(`${'y'.repeat(2000)}… (1 more characters)`)
+  const [first] = await recentAfter(38 + 16, LOCAL_USER_ID)
+  expect(first.text).toBe(`${'y'.repeat(300)}… (1701 more characters)`)
 
   const listed = async (more: number) => {
     for (let count = 0; count < more; count++)

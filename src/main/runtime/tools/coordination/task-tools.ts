@@ -33,6 +33,8 @@ const MAX_TASKS = 100
 /** Of the messages before these, only the person's are read. */
 const NEWEST_MESSAGES = 16
 const MAX_EARLIER_MESSAGES = 40
+/** The earlier ones share it, so that they leave room for the answer. */
+const MAX_EARLIER_LENGTH = 12_000
 
 /** Lets a task look at other tasks, write to them, wait for them and stop them. */
 export function taskTools(coordination: Coordination): ToolHandlers {
@@ -75,9 +77,11 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           ...(await taskOutcome(coordination, task.id)),
           recent_messages: recentMessages(db, task.id).map(({ authorId, parts }, at, all) => {
             const files = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact.name] : []))
-            // The newest is the task's answer. What is long and old has to leave room for it.
+            // The newest is the task's answer.
             const isAnswer = at === all.length - 1
-            const length = isAnswer ? 10_000 : at >= all.length - NEWEST_MESSAGES ? 2000 : 300
+            const earlier = all.length - NEWEST_MESSAGES
+            const most = isAnswer ? 10_000 : 2000
+            const length = at < earlier ? Math.min(most, Math.floor(MAX_EARLIER_LENGTH / earlier)) : most
             const sources = isAnswer ? sourcesOf(parts) : []
             return {
               role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',

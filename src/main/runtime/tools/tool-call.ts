@@ -6,8 +6,11 @@ import type { ToolArguments } from './tool-arguments.ts'
 
 const MAX_RESULT_LENGTH = 48_000
 
-/** No text within an answer is shortened below this length: dates stay whole, and titles can be told apart. */
-const LEAST_TEXT_LENGTH = 32
+/**
+ * No text within an answer is shortened below this length: dates stay whole, and titles can be recognised. With more, a
+ * full page of meetings that have long links would lose its end.
+ */
+const LEAST_TEXT_LENGTH = 20
 
 /** The length to which texts are shortened where the end is lost in any case. */
 const FAIR_TEXT_LENGTH = 100

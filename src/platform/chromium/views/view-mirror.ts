@@ -3,6 +3,8 @@ import type { EnginePage } from '../pages/page.ts'
 import { type Picture, startScreencast } from './screencast.ts'
 import type { EngineView } from './view.ts'
 
+const SETTLED_MS = 100
+
 /** Shows one attached view in the window's page, on the surface that `injected/views/view-surface.ts` keeps for it. */
 export class ViewMirror {
   readonly view: EngineView
@@ -16,12 +18,16 @@ export class ViewMirror {
   /** The newest picture that is not drawn yet. Older ones are dropped, so a slow window never falls behind. */
   #next: Picture | undefined
   #drawing = false
+  #restartTimer: NodeJS.Timeout | undefined
 
   constructor(view: EngineView, host: EnginePage, onDestroyed: () => void) {
     this.view = view
     this.#host = host
     this.#unsubscribe = [
-      view.on('placed', () => this.#update(true)),
+      view.on('placed', () => {
+        this.#update(true)
+        this.#restartOnceSettled()
+      }),
       view.page.on('arrived', () => this.#update(this.#placed)),
       view.page.on('destroyed', onDestroyed),
       host.on('arrived', () => this.#update(false)),
@@ -56,9 +62,17 @@ export class ViewMirror {
     this.#stopScreencast ??= startScreencast(this.view.page.session, picture => {
       this.#next = picture
       if (!this.#drawing) fireAndForget(this.#draw())
-      // Of a page that does not move the engine may send no picture in the new size, but a new screencast begins with one.
-      if (this.view.correctSize(picture)) this.restartScreencast()
+      if (this.view.correctSize(picture)) this.#restartOnceSettled()
     })
+  }
+
+  /**
+   * Of a page that does not move the engine may send no picture in a new size, but a new screencast begins with one. While
+   * the size still changes, as in a drag, restarts would only keep pictures back.
+   */
+  #restartOnceSettled(): void {
+    clearTimeout(this.#restartTimer)
+    this.#restartTimer = setTimeout(() => this.restartScreencast(), SETTLED_MS).unref()
   }
 
   #hide(): void {

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page as PersonsPage } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import type { Page } from '../../contract.ts'
@@ -122,6 +123,19 @@ test('a page is up to date when its hidden window comes back, and when it shows 
   await (page as EnginePage).session.send('Emulation.setVisibleSize', { width: 200, height: 150 })
   await paint('yellow')
   await expectColour([255, 255, 0])
+})
+
+test('the picture of a page that does not move fits its bounds after each drag', async () => {
+  const { view, person } = await showView(
+    '<body style="background: linear-gradient(to left, red 30px, blue 0)">',
+  )
+  for (const width of [500, 350, 450, 300, 550, 400, 520, 330]) {
+    for (const step of [60, 30, 0]) {
+      view.setBounds({ ...BOUNDS, width: width + step })
+      await sleep(16)
+    }
+    await expect.poll(() => colourAt(person, BOUNDS.x + width - 10, 200)).toEqual([255, 0, 0])
+  }
 })
 
 test('on a screen with a pixel ratio of 2 the picture is sharp, and clicks land, also in another site’s frame', async () => {

@@ -49,26 +49,25 @@ test('a field with only plain words beside it is called by them, also on the car
   const cases: [html: string, ...names: string[]][] = [
     ['<form><div>Full name *</div><p hidden>Missing</p><div><input name=field_12></div>', 'Full name *'],
     ['<div>Weight</div><div><input oninput="before(\'In kilos\')"> kg</div>', 'Weight'],
-    ['<div>Notes</div><div contenteditable=true>secret</div>', 'Notes'],
-    ['<input type=checkbox> Vegan', 'Vegan'],
-    ['<div>Newsletter <input type=checkbox></div>', 'Newsletter'],
-    ['<p><input type=radio><br>Visa</p>', 'Visa'],
-    ['<p>Window <input type=radio> Aisle <input type=radio></p>', 'Window', 'Aisle'],
-    [
-      '<div style="display: grid; grid: auto/1fr 1fr"><p>First</p><p>Last</p><input><input></div>',
-      'First',
-      '',
-    ],
-    [
-      '<p>Country</p><div style="display: grid"><p style="grid-area: 1/1">Select…</p><input style="grid-area: 1/1"></div>',
-      'Country',
-    ],
-    ['<p>Only 9.90 EUR</p><input>', ''],
+    ['<div><p>Price</p><div>EUR <input></div></div>', 'Price EUR'],
+    ['<div>Time <input> hours <input> minutes</div>', 'Time', ''],
+    ['<p>Title</p><p>Shown to all</p><input>', 'Title Shown to all'],
+    ['<table><tr><td>Street<td><input><tr><td>Monday<td><input><td><input></table>', 'Street', '', ''],
+    ['<p>Delivery by Friday</p><input name=quantity>', 'quantity'],
+    ['<div contenteditable>secret</div><input>', ''],
     ['<button>Help</button><input>', ''],
     ['<div>Size <b style="cursor: pointer">M</b></div><div><input></div>', ''],
+    ['<p>City</p><div><b>Bern</b><input role=combobox></div>', ''],
     ['</form><form><input></form>', ''],
-    ['<table><tr><th>Day<th>From<tr><td>Monday<td><input></table>', 'Monday'],
     [`<p>${'A long text. '.repeat(20)}</p><input>`, ''],
+    ['<p>Diet</p><input type=checkbox name=diet> Vegan', 'Vegan'],
+    [
+      '<p><input type=radio>18-30 <input type=radio><b>Older</b><br>I agree <input type=checkbox></p>',
+      '18-30',
+      'Older',
+      '',
+    ],
+    ['<p>Window <input type=radio> Aisle <input type=radio></p>', '', ''],
   ]
   const { agent, open, authorize } = await startBrowser({ '/': cases.map(([html]) => html).join('') })
   await open('/')

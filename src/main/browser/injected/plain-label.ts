@@ -1,54 +1,67 @@
 import { ancestorsOf, holds, matches } from './components.ts'
-import { clean, MAX_ATTRIBUTE_CHARS } from './element-text.ts'
+import { clean } from './element-text.ts'
 import { textsIn } from './entries.ts'
 
-const FIELD = 'input, select, textarea, [contenteditable=true]'
 const BOX = '[type=checkbox], [type=radio]'
+/** Without editors and lists with a search: before these mostly stands what others wrote, or what was chosen. */
+const FIELD = `input:not(${BOX}, [role=combobox]), textarea, select`
+/** Cells of larger tables belong to headings, which stand above them. */
+const END = 'form, tr, [role=row], td:not(:nth-child(2):last-child)'
+/** More is no name. */
+const MAX_CHARS = 60
 
-/** What stands behind a price is a quantity, and not called by it. */
-const PRICE = /\d[.,]\d\d(?!\d)/
+const wordsIn = (node: Node, field: Element): string =>
+  clean(node instanceof Element ? textsIn(node, field).join(' ') : node instanceof Text ? node.data : '', 200)
 
 /**
- * What a field without a label is called by the plain words beside it: the nearest before it, or after a box. Behind other
- * fields stands their unit, or the name of the next one. Words beyond a control are about that one, and the headings of a
- * table stand above its rows.
+ * What a field without a label may be called: the plain words beside it. Where these may as well be about another field,
+ * it gets none, for a wrong name is worse. An HTML name such as "quantity" is surer than they are, unlike "field_12".
  */
 export function plainLabelOf(field: Element, isControl: (element: Element) => boolean): string {
-  if (!matches(field, FIELD)) return ''
-  const isBox = matches(field, BOX)
-  const wordsOf = (node: Node) => {
-    const text =
-      node instanceof Element ? textsIn(node, field).join(' ') : node instanceof Text ? node.data : ''
-    return clean(text, MAX_ATTRIBUTE_CHARS + 1)
-  }
-  const hasWords = (node: Node) => /\p{L}/u.test(wordsOf(node))
-  /** Where no words follow the last box, as in "Window ☐ Aisle ☐", each has its own before it. */
-  function endsWithBox(line: Node): boolean {
-    for (let node = line.lastChild; node; node = node.previousSibling) {
-      if (node instanceof Element && matches(node, BOX)) return true
-      if (node instanceof Element && node.querySelector(BOX)) return endsWithBox(node)
-      if (!(node instanceof Element && isControl(node)) && hasWords(node)) return false
-    }
-    return false
-  }
-
-  for (const part of ancestorsOf(field)) {
-    if (matches(part, 'form, tr, [role=row]') || !part.parentNode) return ''
-    const side = isBox && !endsWithBox(part.parentNode) ? 'nextSibling' : 'previousSibling'
-    for (let node = part[side]; node; node = node[side]) {
-      if (node instanceof Element && (isControl(node) || holds(node, isControl))) return ''
-      if (!hasWords(node) || (node instanceof Element && !isBox && !isInLineOrColumn(node, field))) continue
-      const words = wordsOf(node)
-      return words.length > MAX_ATTRIBUTE_CHARS || PRICE.test(words) ? '' : words
-    }
-  }
-  return ''
+  if (matches(field, BOX)) return wordsBehind(field, isControl)
+  const isNamed = /^\D+$/.test(field.getAttribute('name') ?? '')
+  return matches(field, FIELD) && !isNamed ? wordsBefore(field, isControl) : ''
 }
 
-/** What is in neither is the heading of another column. What is in both lies on the field, as a hint or a choice does. */
-function isInLineOrColumn(words: Element, field: Element): boolean {
-  const [one, other] = [words.getBoundingClientRect(), field.getBoundingClientRect()]
+/** All since the control before it. */
+function wordsBefore(field: Element, isControl: (element: Element) => boolean): string {
+  // Not every editor is listed as a control, but what was typed there is no name.
+  const isOther = (part: Element) => matches(part, '[contenteditable]') || isControl(part)
+  let name = ''
+  for (const part of ancestorsOf(field)) {
+    if (matches(part, END)) return name
+    for (let node = part.previousSibling; node; node = node.previousSibling) {
+      // Between two fields in a line may stand the unit of the first, as in "[8] hours [30] minutes".
+      if (node instanceof Element && (isOther(node) || holds(node, isOther)))
+        return isInLine(node, field) ? '' : name
+      const longer = clean(`${wordsIn(node, field)} ${name}`, 200)
+      if (longer.length > MAX_CHARS) return name
+      if (/\p{L}/u.test(longer)) name = longer
+    }
+  }
+  return name
+}
+
+/** Those up to the next box, where the line begins with one. In "Window ☐ Aisle ☐" they are about that next box. */
+function wordsBehind(box: Element, isControl: (element: Element) => boolean): string {
+  let first: Node = box
+  for (let node = box.previousSibling; node && !endsLine(node); node = node.previousSibling)
+    if (node instanceof Element || wordsIn(node, box)) first = node
+  if (!(first instanceof Element && matches(first, BOX))) return ''
+  let name = ''
+  for (let node = box.nextSibling; node && !endsLine(node); node = node.nextSibling) {
+    if (node instanceof Element && (isControl(node) || holds(node, isControl))) break
+    name = clean(`${name} ${wordsIn(node, box)}`, 200)
+  }
+  return name.length > MAX_CHARS ? '' : name
+}
+
+const endsLine = (node: Node): boolean =>
+  node instanceof Element &&
+  (node.localName === 'br' || !/^(inline|contents)/.test(getComputedStyle(node).display))
+
+function isInLine(part: Element, field: Element): boolean {
+  const [one, other] = [part.getBoundingClientRect(), field.getBoundingClientRect()]
   // The lines of a text may overlap a little.
-  const isInLine = Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top) > 4
-  return isInLine !== (one.left < other.right && other.left < one.right)
+  return Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top) > 4
 }

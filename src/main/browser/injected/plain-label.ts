@@ -3,8 +3,11 @@ import { clean } from './element-text.ts'
 import { textsIn } from './entries.ts'
 
 const BOX = '[type=checkbox], [type=radio]'
+/** What a picture on them says need not be what stands before them. */
+const BUTTON = '[type=button], [type=image]'
+const SEARCH = '[role=combobox], [aria-autocomplete]'
 /** Without editors and lists with a search: before these mostly stands what others wrote, or what was chosen. */
-const FIELD = `input:not(${BOX}, [role=combobox]), textarea, select`
+const FIELD = `input:not(${BOX}, ${BUTTON}, ${SEARCH}), textarea, select`
 /** Cells of larger tables belong to headings, which stand above them. */
 const END = 'form, tr, [role=row], td:not(:nth-child(2):last-child)'
 /** More is no name. */
@@ -18,28 +21,31 @@ const wordsIn = (node: Node, field: Element): string =>
  * it gets none, for a wrong name is worse. An HTML name such as "quantity" is surer than they are, unlike "field_12".
  */
 export function plainLabelOf(field: Element, isControl: (element: Element) => boolean): string {
-  if (matches(field, BOX)) return wordsBehind(field, isControl)
-  const isNamed = /^\D+$/.test(field.getAttribute('name') ?? '')
-  return matches(field, FIELD) && !isNamed ? wordsBefore(field, isControl) : ''
-}
-
-/** All since the control before it. */
-function wordsBefore(field: Element, isControl: (element: Element) => boolean): string {
   // Not every editor is listed as a control, but what was typed there is no name.
   const isOther = (part: Element) => matches(part, '[contenteditable]') || isControl(part)
-  let name = ''
+  if (matches(field, BOX)) return wordsBehind(field, isOther)
+  const isNamed = /^\D+$/.test(field.getAttribute('name') ?? '')
+  return matches(field, FIELD) && !isNamed ? wordsBefore(field, isOther) : ''
+}
+
+/** All since the control before it, but for those in its line: its unit, as in "[8] hours [30] minutes", or its name. */
+function wordsBefore(field: Element, isControl: (element: Element) => boolean): string {
+  const found: [node: Node, words: string][] = []
+  const nameOf = (parts: typeof found) => clean(parts.map(([, words]) => words).join(' '), 200)
   for (const part of ancestorsOf(field)) {
-    if (matches(part, END)) return name
+    if (matches(part, END)) break
     for (let node = part.previousSibling; node; node = node.previousSibling) {
-      // Between two fields in a line may stand the unit of the first, as in "[8] hours [30] minutes".
-      if (node instanceof Element && (isOther(node) || holds(node, isOther)))
-        return isInLine(node, field) ? '' : name
-      const longer = clean(`${wordsIn(node, field)} ${name}`, 200)
-      if (longer.length > MAX_CHARS) return name
-      if (/\p{L}/u.test(longer)) name = longer
+      if (node instanceof Element && (isControl(node) || holds(node, isControl))) {
+        const place = node.getBoundingClientRect()
+        return isInLine(field, place) ? '' : nameOf(found.filter(([node]) => !isInLine(node, place)))
+      }
+      const words = wordsIn(node, field)
+      if (!/\p{L}/u.test(words)) continue
+      if (nameOf([[node, words], ...found]).length > MAX_CHARS) return nameOf(found)
+      found.unshift([node, words])
     }
   }
-  return name
+  return nameOf(found)
 }
 
 /** Those up to the next box, where the line begins with one. In "Window ☐ Aisle ☐" they are about that next box. */
@@ -60,8 +66,10 @@ const endsLine = (node: Node): boolean =>
   node instanceof Element &&
   (node.localName === 'br' || !/^(inline|contents)/.test(getComputedStyle(node).display))
 
-function isInLine(part: Element, field: Element): boolean {
-  const [one, other] = [part.getBoundingClientRect(), field.getBoundingClientRect()]
+function isInLine(words: Node, other: DOMRect): boolean {
+  const range = new Range()
+  range.selectNode(words)
+  const one = range.getBoundingClientRect()
   // The lines of a text may overlap a little.
   return Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top) > 4
 }

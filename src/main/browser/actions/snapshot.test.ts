@@ -58,6 +58,7 @@ test('a field with only plain words beside it is called by them, also on the car
     ['<p>Delivery by Friday</p><input name=quantity>', 'quantity'],
     ['<div contenteditable>secret</div><input>', ''],
     ['<input type=checkbox> <b contenteditable>secret</b>', ''],
+    ['<p>Bob: only you can read this</p><textarea></textarea>', ''],
     ['<button>Help</button><input>', ''],
     ['<p>Keep it</p><input type=image width=20 height=20>', ''],
     ['<div>Size <b style="cursor: pointer">M</b></div><div><input></div>', ''],
@@ -77,7 +78,7 @@ test('a field with only plain words beside it is called by them, also on the car
   const { agent, open, authorize } = await startBrowser({ '/': cases.map(([html]) => html).join('') })
   await open('/')
   const { elements } = await agent({ kind: 'snapshot' })
-  const fields = elements.filter(({ tag }) => tag === 'input' || tag === 'div')
+  const fields = elements.filter(({ tag }) => ['input', 'textarea'].includes(tag))
   expect(fields.map(({ name }) => name)).toEqual(cases.flatMap(([, ...names]) => names))
   const target = { ref: fields[1]?.ref ?? '' }
   await agent({ kind: 'fill', target, value: '70' })

@@ -6,8 +6,8 @@ const BOX = '[type=checkbox], [type=radio]'
 /** What a picture on them says need not be what stands before them. */
 const BUTTON = '[type=button], [type=image]'
 const SEARCH = '[role=combobox], [aria-autocomplete]'
-/** Without editors and lists with a search: before these mostly stands what others wrote, or what was chosen. */
-const FIELD = `input:not(${BOX}, ${BUTTON}, ${SEARCH}), textarea, select`
+/** Without places to write in and lists with a search: before these mostly stands what others wrote, or what was chosen. */
+const FIELD = `input:not(${BOX}, ${BUTTON}, ${SEARCH}), select`
 /** Cells of larger tables belong to headings, which stand above them. */
 const END = 'form, tr, [role=row], td:not(:nth-child(2):last-child)'
 /** More is no name. */

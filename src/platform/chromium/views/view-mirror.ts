@@ -3,6 +3,7 @@ import type { EnginePage } from '../pages/page.ts'
 import { type Picture, startScreencast } from './screencast.ts'
 import type { EngineView } from './view.ts'
 
+/** A pane that has kept its size for so long is no longer being dragged. */
 const SETTLED_MS = 100
 
 /** Shows one attached view in the window's page, on the surface that `injected/views/view-surface.ts` keeps for it. */
@@ -36,11 +37,12 @@ export class ViewMirror {
   }
 
   close(): void {
+    clearTimeout(this.#restartTimer)
     for (const unsubscribe of this.#unsubscribe) unsubscribe()
     this.#update(false)
   }
 
-  /** Begins it anew. While the window is hidden, and needs no pictures, it only ends. */
+  /** While the window is hidden, and needs no pictures, this only ends it. */
   restartScreencast(): void {
     this.#stopScreencast?.()
     this.#stopScreencast = undefined

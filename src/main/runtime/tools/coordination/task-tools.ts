@@ -33,7 +33,7 @@ const MAX_TASKS = 100
 /** Of the messages before these, only the person's are read. */
 const NEWEST_MESSAGES = 16
 const MAX_EARLIER_MESSAGES = 40
-/** The earlier ones share it, so that they leave room for the answer. */
+/** In characters. The earlier messages share it, so that they leave room for the answer. */
 const MAX_EARLIER_LENGTH = 12_000
 
 /** Lets a task look at other tasks, write to them, wait for them and stop them. */
@@ -79,9 +79,9 @@ export function taskTools(coordination: Coordination): ToolHandlers {
             const files = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact.name] : []))
             // The newest is the task's answer.
             const isAnswer = at === all.length - 1
-            const earlier = all.length - NEWEST_MESSAGES
-            const most = isAnswer ? 10_000 : 2000
-            const length = at < earlier ? Math.min(most, Math.floor(MAX_EARLIER_LENGTH / earlier)) : most
+            const earlierCount = all.length - NEWEST_MESSAGES
+            const share = Math.floor(MAX_EARLIER_LENGTH / earlierCount)
+            const length = isAnswer ? 10_000 : at < earlierCount ? Math.min(2000, share) : 2000
             const sources = isAnswer ? sourcesOf(parts) : []
             return {
               role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',

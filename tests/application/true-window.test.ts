@@ -160,9 +160,12 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => window.focused).toBe(false)
     await desktop.press('super+Tab')
     await expect.poll(() => window.focused).toBe(true)
-    // The first click may come before the dialog has loaded.
-    const click = () => desktop.click().then(() => window.focused)
-    await expect.poll(click, { interval: 2000 }).toBe(false)
+    // The first click may come before the dialog has loaded, and one too many would press a button there.
+    const clickWindow = async () => {
+      if (window.focused) await desktop.click()
+      return window.focused
+    }
+    await expect.poll(clickWindow, { interval: 2000 }).toBe(false)
     await addLines(desktop)
     expect(await answerWith('Escape', desktop, chosen)).toBe(null)
   },

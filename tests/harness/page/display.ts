@@ -94,7 +94,9 @@ export async function startWaylandDesktop(): Promise<WaylandDesktop> {
 
   return {
     env: { XDG_SESSION_TYPE: 'wayland', XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: socket, DISPLAY: '' },
-    click: async () => void (await xdotool('click', 1)),
+    // Weston may have missed where the pointer began and take it for the corner, where a click starts a terminal. It
+    // adds up the moves, so that one through the corner puts this right.
+    click: async () => void (await xdotool('mousemove', 0, 0, 'mousemove', 800, 600, 'click', 1)),
     press: async keys => void (await xdotool('key', keys)),
     end() {
       desktop.kill()

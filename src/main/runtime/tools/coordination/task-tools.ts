@@ -1,11 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { LOCAL_USER_ID, MANAGER_CONVERSATION_ID, now } from '../../../../shared/identifiers.ts'
-import {
-  isByPerson,
-  isFromTask,
-  type MessagePart,
-  messageText,
-} from '../../../../shared/tasks/message-parts.ts'
+import { isByPerson, isFromTask, messageText } from '../../../../shared/tasks/message-parts.ts'
 import {
   countRelayedMessage,
   type DbHandle,
@@ -75,23 +70,7 @@ export function taskTools(coordination: Coordination): ToolHandlers {
           workspace_path: task.workspacePath,
           queued_messages: task.queuedMessages,
           ...(await taskOutcome(coordination, task.id)),
-          recent_messages: recentMessages(db, task.id).map(({ authorId, parts }, at, all) => {
-            const files = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact.name] : []))
-            // The newest is the task's answer.
-            const isAnswer = at === all.length - 1
-            const earlierCount = all.length - NEWEST_MESSAGES
-            const share = Math.floor(MAX_EARLIER_LENGTH / earlierCount)
-            const length = isAnswer ? 10_000 : at < earlierCount ? Math.min(2000, share) : 2000
-            const sources = isAnswer ? sourcesOf(parts) : []
-            return {
-              role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
-              // Else the run of a saved task, which looks here for what the person wants, would take it for theirs.
-              ...(isFromTask(parts) && { written_by: 'another task' }),
-              text: beginningOf(messageText(parts), length),
-              ...(files.length > 0 && { files }),
-              ...(sources.length > 0 && { sources }),
-            }
-          }),
+          recent_messages: recentMessages(db, task.id),
         },
       })
     },
@@ -143,18 +122,37 @@ export function taskTools(coordination: Coordination): ToolHandlers {
   }
 }
 
-const sourcesOf = (parts: readonly MessagePart[]) =>
-  parts.flatMap(part =>
-    part.type === 'citation' ? [{ title: part.citation.title, url: part.citation.url }] : [],
-  )
-
 /** The newest, and of those before them what the person wrote: a few steps of the agent would hide what they corrected. */
-function recentMessages(db: DbHandle, conversationId: string): MessageRecord[] {
+function recentMessages(db: DbHandle, conversationId: string) {
   const messages = listMessages(db, conversationId, { limit: 1000 })
   const earlier = messages
     .slice(0, -NEWEST_MESSAGES)
     .filter(({ authorId, parts }) => authorId === LOCAL_USER_ID && isByPerson(parts))
-  return [...earlier.slice(-MAX_EARLIER_MESSAGES), ...messages.slice(-NEWEST_MESSAGES)]
+    .slice(-MAX_EARLIER_MESSAGES)
+  const earlierLength = Math.min(2000, Math.floor(MAX_EARLIER_LENGTH / earlier.length))
+  return [
+    ...earlier.map(message => excerptOf(message, earlierLength)),
+    ...messages.slice(-NEWEST_MESSAGES, -1).map(message => excerptOf(message, 2000)),
+    ...messages.slice(-1).map(answer => ({ ...excerptOf(answer, 10_000), ...sourcesOf(answer) })),
+  ]
+}
+
+function excerptOf({ authorId, parts }: MessageRecord, length: number) {
+  const files = parts.flatMap(part => (part.type === 'artifact' ? [part.artifact.name] : []))
+  return {
+    role: authorId === LOCAL_USER_ID ? 'person' : 'assistant',
+    // Else the run of a saved task, which looks here for what the person wants, would take it for theirs.
+    ...(isFromTask(parts) && { written_by: 'another task' }),
+    text: beginningOf(messageText(parts), length),
+    ...(files.length > 0 && { files }),
+  }
+}
+
+function sourcesOf({ parts }: MessageRecord) {
+  const sources = parts.flatMap(part =>
+    part.type === 'citation' ? [{ title: part.citation.title, url: part.citation.url }] : [],
+  )
+  return sources.length > 0 && { sources }
 }
 
 const beginningOf = (text: string, length: number): string =>

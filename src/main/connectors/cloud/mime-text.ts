@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, filledOrNull, listOf, stringsOf } from './answer-fields.ts'
+import { type Fields, fieldsOf, filledOrNull, listOf } from './answer-fields.ts'
 import { textOfHtml } from './html-text.ts'
 
 /** The words of all parts of a message, in their order, with an empty line between them. */
@@ -10,7 +10,8 @@ export const textOfMessage = (message: unknown): string => textsOf(fieldsOf(mess
  */
 export function fileNamesOf(message: unknown): string[] {
   const { filename, parts } = fieldsOf(message)
-  return [...stringsOf([filename]).filter(Boolean), ...listOf(parts).flatMap(fileNamesOf)]
+  const name = filledOrNull(filename)
+  return [...(name ? [name] : []), ...listOf(parts).flatMap(fileNamesOf)]
 }
 
 function textsOf(part: Fields): string[] {

@@ -96,7 +96,7 @@ export type MessagePart = TextPart | ImagePart | FilePart | ArtifactPart | Citat
 export const isFromTask = (parts: readonly MessagePart[]): boolean =>
   parts.some(part => part.type === 'text' && part.origin === 'task')
 
-/** Whether the person wrote it, and nothing else did in their place. */
+/** Of a message in the person's name: whether they wrote it, and nothing else did in their place. */
 export const isByPerson = (parts: readonly MessagePart[]): boolean =>
   !parts.some(part => part.type === 'text' && part.origin)
 

@@ -32,7 +32,7 @@ const CHANNEL_ID = text(2, 64).regex(/^[A-Za-z0-9]+$/)
 const TIMESTAMP = text(3, 32).regex(/^\d+(\.\d+)?$/)
 const CURSOR = text(1, 1000)
 
-/** Or a date-time: a model can hardly reckon seconds. */
+/** Slack takes seconds, which a model can hardly reckon, so a date-time will do, too. */
 const TIME = z.union(
   [TIMESTAMP, instant().transform(time => String(parseInstant(time) / 1000))],
   'Expected an ISO 8601 date-time.',

@@ -14,7 +14,7 @@ test("a command that cannot write to our own program's folder tells why", async 
   const context = await toolContext({ config: { ...state.config, workspaceRoot, sandbox } })
   const command = await prepareShellCommand({ cmd: 'sh -c "touch README.md"' }, context)
   const signal = new AbortController().signal
-  const rest = { readOnly: false, isShortened: false, signal, onStdout: () => {}, onStderr: () => {} }
+  const rest = { readOnly: false, timeoutMs: 10_000, signal, onStdout: () => {}, onStderr: () => {} }
   const run = commandRunner(new ProcessGroupRegistry(join(base, 'runtime')))
   const { text } = await run(command, { threadId: 'thread', sandbox, ...rest })
   expect(text).toMatch(/^No task may change Orvo itself, which runs from .+\.\nexit code: 1\n/)

@@ -16,8 +16,8 @@ export interface CommandRun {
   sandbox: SandboxConfig
   /** For a command that nobody was asked about: should it write after all, it fails. */
   readOnly: boolean
-  /** The turn ends too soon for all the time that the command asked for. */
-  isShortened: boolean
+  /** How long the command may take: less than it asked for where its turn ends sooner. */
+  timeoutMs: number
   signal: AbortSignal
   onStdout: (chunk: string) => void
   onStderr: (chunk: string) => void
@@ -41,7 +41,7 @@ export function commandRunner(processRegistry: ProcessGroupRegistry): RunCommand
     else inFlight.delete(threadId)
   }
 
-  return async function runShellCommand(prepared, { threadId, sandbox, isShortened, ...run }) {
+  return async function runShellCommand(prepared, { threadId, sandbox, ...run }) {
     const running = inFlight.get(threadId) ?? 0
     if (running >= MAX_CONCURRENT_COMMANDS_PER_THREAD) {
       const text = `This conversation already has ${running} commands running, which is the limit of ${MAX_CONCURRENT_COMMANDS_PER_THREAD}. Wait for one to finish before starting another.`
@@ -61,7 +61,7 @@ export function commandRunner(processRegistry: ProcessGroupRegistry): RunCommand
       const allowUnrestrictedNetwork = prepared.wantsNetwork
       const request = { ...prepared, ...run, ...limits, threadId, allowUnrestrictedNetwork }
       const spawn = await spawnSandboxed(request, processRegistry)
-      return { success: spawn.exitCode === 0, text: renderResult(spawn, prepared, isShortened), spawn }
+      return { success: spawn.exitCode === 0, text: renderResult(spawn, prepared, run.timeoutMs), spawn }
     } catch (error) {
       return { success: false, text: whyNothingRan(error) }
     } finally {
@@ -81,12 +81,13 @@ function whyNothingRan(error: unknown): string {
 }
 
 /** What the model reads of a command that ran. */
-function renderResult(result: SpawnResult, command: PreparedCommand, isShortened: boolean): string {
+function renderResult(result: SpawnResult, command: PreparedCommand, timeoutMs: number): string {
   const { timedOut, interrupted, exitCode, stdoutTail, stderrTail, violations } = result
   const lines = [`exit code: ${exitCode ?? 'killed'}`]
   if (interrupted) lines.unshift('The command was stopped because the run was interrupted.')
   // Else the model would think that the command hangs.
-  const left = isShortened ? ` The turn had ${Math.floor(command.timeoutMs / 1000)} s left for it.` : ''
+  const left =
+    timeoutMs < command.timeoutMs ? ` The turn had ${Math.floor(timeoutMs / 1000)} s left for it.` : ''
   if (timedOut) lines.unshift(`The command was stopped because it exceeded its time limit.${left}`)
   const closed = exitCode === 0 ? undefined : closedFolder(result, command)
   if (closed !== undefined) lines.unshift(`${whyClosedToWriting(closed)}.`)

@@ -111,18 +111,15 @@ export function shellTool(
         return output.stderrTail()
       },
     })
-    const { success, text, spawn } = await run(
-      { ...prepared, timeoutMs },
-      {
-        threadId,
-        sandbox: config.sandbox,
-        readOnly: classification.rung === 0,
-        isShortened: timeoutMs < prepared.timeoutMs,
-        signal,
-        onStdout: output.onStdout,
-        onStderr: output.onStderr,
-      },
-    )
+    const { success, text, spawn } = await run(prepared, {
+      threadId,
+      sandbox: config.sandbox,
+      readOnly: classification.rung === 0,
+      timeoutMs,
+      signal,
+      onStdout: output.onStdout,
+      onStderr: output.onStderr,
+    })
     finish({
       status: success ? 'completed' : signal.aborted ? 'interrupted' : 'failed',
       decision,

@@ -61,8 +61,8 @@ export class TurnStarter {
     const memories = attempt('memory.context_failed', () => renderRememberedFacts(db))
     const workspace = cwd === defaultWorkspace ? null : cwd
     const { clientMessageId } = request
-    const runNote = savedRunNote(db, request.conversationId)
-    const notes = [...(runNote ? [runNote] : []), ...(isContinuation && request.news ? [request.news] : [])]
+    const news = isContinuation ? request.news : undefined
+    const notes = [savedRunNote(db, request.conversationId), news].filter(note => note !== undefined)
     const additionalContext = turnContext(workspace, memories, notes)
     const mission = missionRunForConversation(db, request.conversationId)
     const missionHasEnded = mission && isMissionTerminal(mission.state)

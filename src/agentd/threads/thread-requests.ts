@@ -221,19 +221,18 @@ export function threadRequests(options: ThreadRequestOptions): Handlers<ThreadMe
       const changeSetId = stringOf(recordOf(params).changeSetId)
       const { workspaceRoot } = state.config
       if (!workspaceRoot) return { ok: false, paths: [], message: 'This task has no workspace.' }
-      const item = [...state.items.values()].find(
-        candidate => candidate.type === 'fileChange' && candidate.changeSetId === changeSetId,
-      )
-      if (!changeSetId || item?.type !== 'fileChange') {
+      const edits = () => [...state.items.values()].filter(item => item.type === 'fileChange')
+      const edit = edits().find(candidate => candidate.changeSetId === changeSetId)
+      if (!edit) {
         return { ok: false, paths: [], message: 'That change set is not part of this task.' }
       }
       const result = await options.undo(changeSetId, workspaceRoot)
       const undoStatus = result.ok ? 'undone' : 'conflict'
-      finishItem(store, state, { ...item, undoStatus, resultSummary: result.message })
+      finishItem(store, state, { ...edit, undoStatus, resultSummary: result.message })
       if (!result.ok) return result
       // This edit may have been what stood in the way of the others.
-      for (const other of [...state.items.values()])
-        if (other.type === 'fileChange' && other.undoStatus === 'conflict')
+      for (const other of edits())
+        if (other.undoStatus === 'conflict')
           finishItem(store, state, { ...other, undoStatus: 'available', resultSummary: undefined })
       return result
     },

@@ -19,7 +19,7 @@ export interface ThreadCacheOptions {
 
 /**
  * The threads in use. Years of work leave thousands of logs, so each is read only when its thread is first asked for,
- * and the thread is let go once it has rested for a while.
+ * and the thread is let go once it has been idle for a while.
  */
 export class ThreadCache {
   readonly #options: ThreadCacheOptions

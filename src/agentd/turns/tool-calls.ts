@@ -40,8 +40,8 @@ export function toolCalls({ store, executeTool }: ToolCallServices, run: TurnRun
 
   /** Why a call may not run, if it may not. */
   function whyRefused(use: ToolUse, earlier: EarlierCalls): string | undefined {
-    // It could send a form although a field of it could not be filled in, or reach the wrong page. It does not count,
-    // since the model makes it again: after a dozen such calls, the limit would leave all of them undone.
+    // It could send a form although a field of it could not be filled in, or reach the wrong page. Refused before it is
+    // counted, since the model makes it again: a dozen such calls would use up the limit.
     if (earlier.browserFailed && isClickOrKey(use)) {
       return 'This has not run, since an earlier browser call of the same step failed.'
     }

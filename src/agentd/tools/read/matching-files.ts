@@ -56,8 +56,9 @@ export async function* filesThatMatch(target: string, search: FileSearch): Async
 }
 
 /**
- * Those of the files whose names fit, and that may be read. Where these are rare, the first ones still come soon, since
- * their matches may be all that is wanted, and later ones in ever fewer batches: on a Mac each costs a program's start.
+ * Those of the files whose names fit, and that may be read. Where these are rare, a batch is given before it is full,
+ * since its matches may be all that is wanted; but only each time that twice as many files have been seen, since on a Mac
+ * every batch costs a program's start.
  */
 async function* filesToRead(
   files: AsyncIterable<string> | Iterable<string>,

@@ -62,10 +62,9 @@ export function describeItem(item: ThreadItem): ItemDescriptor | undefined {
         : COMMANDS[item.action]
     case 'fileChange':
       return describeFileChange(item)
-    case 'dynamicToolCall': {
+    case 'dynamicToolCall':
       if (DELEGATION_TOOLS.includes(item.tool)) return undefined
       return { title: humanizeToolName(item.tool), detail: toolDetail(item), icon: 'plug' }
-    }
     case 'subAgentActivity':
       return { title: specialistTitle(item), icon: 'robot' }
     case 'webResearch': {

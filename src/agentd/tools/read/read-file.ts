@@ -41,9 +41,9 @@ export async function readFileTool(args: ReadFileArgs, { cwd, guard }: ToolConte
 }
 
 /**
- * Banks and spreadsheet programs still write Windows-1252, whose letters beyond ASCII are no UTF-8. Where some are,
- * the file is UTF-8 with some damage. The agent is told: patches refuse such a file, commands find no umlaut in it, and
- * the program that it is for would garble those of a new one in UTF-8.
+ * Banks and spreadsheet programs still write Windows-1252, whose letters beyond ASCII are not valid UTF-8. A file that
+ * also has valid ones is damaged UTF-8, and is read as UTF-8. The agent is told of Windows-1252: patches refuse such a
+ * file, commands find no umlaut in it, and the program that it is for would garble those of a new one in UTF-8.
  */
 function decoded(bytes: Buffer): { text: string; note: string } {
   const text = bytes.toString()

@@ -10,8 +10,8 @@ const COMMANDS = {
     |purchase(?! (?:order|history|date|price|details))
     |^(?:pre-?)?order(?! (?:by|history|details?|status|number|summary|no|id|date|total|type)(?![a-z]))
     |(?:place|confirm|complete|finish|make) (?:an? |my |your |the )?(?:order|bid|booking|reservation|payment)
-    |cancel (?:my |your |the |this )?(?:order|booking|reservation|appointment|trip|flight|ticket)
-    |cancel (?:my |your |the |this )?(?:subscription|membership|plan)|^yes, cancel
+    |cancel (?:my |your |the |this )?(?:order|booking|reservation|appointment|trip|flight|ticket|subscription|membership|plan)
+    |^yes, cancel
     |^(?:transfer|withdraw|reserve|share|tweet|invite|check ?out(?= now|$)|book(?= now| this| it| (?:an )?appointment|$)|bid(?= now|$)|post(?! (?:office|code)))`,
   de: `kaufen|kostenpflichtig|zahlungspflichtig|bestellen|bezahlen|zahlen(?! und| &)|buchen|reservieren|spenden|überweisen
     |senden|absenden|abschicken|schicken|verschicken|einreichen|veröffentlichen|posten$|teilen|löschen|entfernen

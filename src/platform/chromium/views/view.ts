@@ -6,6 +6,7 @@ import type { ContentScriptEvent } from '../pages/content-script-events.ts'
 import { defaultAnswer, type EnginePage, type JavaScriptDialog, type PageOwner } from '../pages/page.ts'
 import { dispatchInput } from './dispatch-input.ts'
 import { askPerson, siteOf } from './page-dialogs.ts'
+import type { Picture } from './screencast.ts'
 import type { ViewInput } from './view-input.ts'
 
 /** What a view needs to serve the person who uses it. */
@@ -115,18 +116,13 @@ export class EngineView extends Emitter<{ placed: Nothing }> implements View, Pa
     fireAndForget(dispatchInput(this.page.session, input, this.scale))
   }
 
-  /**
-   * Tells the engine the page's size again if a picture, measured in device pixels, came in another one. Answers whether
-   * it did.
-   */
-  correctSize(picture: { width: number; height: number }): boolean {
-    const { width, height } = this.#visibleSize
-    if (picture.width === width && picture.height === height) this.#corrections = 0
-    else if (this.#corrections++ < MAX_CORRECTIONS) {
-      fireAndForget(this.#setVisibleSize())
-      return true
-    }
-    return false
+  /** Tells the engine the page's size again if this picture came in another one, and returns whether it did. */
+  correctSize({ width, height }: Picture): boolean {
+    const isRight = isDeepStrictEqual({ width, height }, this.#visibleSize)
+    this.#corrections = isRight ? 0 : this.#corrections + 1
+    if (isRight || this.#corrections > MAX_CORRECTIONS) return false
+    fireAndForget(this.#setVisibleSize())
+    return true
   }
 
   automated(): void {

@@ -26,25 +26,24 @@ export async function interact(
   const restoreHints = hintsOf(element)
   if (element instanceof HTMLElement || element instanceof SVGElement) element.focus()
   restoreHints()
-  if (interaction !== 'focus') {
-    // An editor has taken its place since the snapshot, or does so at the focus, and would not see the text.
-    if (!isVisible(element)) return { ok: false, reason: 'stale' }
-    const isStale = () => {
-      restoreHints()
-      return locate(target) !== element
-    }
-    if (isReadOnly(element)) {
-      // Against suggestions of the browser, some pages make a field writable only now that it has the focus.
-      await undefined
-      if (isStale()) return { ok: false, reason: 'stale' }
-      if (isReadOnly(element)) return { ok: false, reason: 'not-editable' }
-    }
-    return enterText(element, text, interaction === 'type', isStale)
-  }
   // The key that follows goes wherever the focus is, and the person approved it for this element only.
-  return hasFocus(element)
-    ? { ok: true, selector: selectorOf(element) }
-    : { ok: false, reason: 'not-focusable' }
+  if (interaction === 'focus')
+    return hasFocus(element)
+      ? { ok: true, selector: selectorOf(element) }
+      : { ok: false, reason: 'not-focusable' }
+  // An editor has taken its place since the snapshot, or does so at the focus, and would not see the text.
+  if (!isVisible(element)) return { ok: false, reason: 'stale' }
+  const isStale = () => {
+    restoreHints()
+    return locate(target) !== element
+  }
+  if (isReadOnly(element)) {
+    // Against suggestions of the browser, some pages make a field writable only now that it has the focus.
+    await undefined
+    if (isStale()) return { ok: false, reason: 'stale' }
+    if (isReadOnly(element)) return { ok: false, reason: 'not-editable' }
+  }
+  return enterText(element, text, interaction === 'type', isStale)
 }
 
 /**

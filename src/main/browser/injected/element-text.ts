@@ -57,7 +57,7 @@ export function textOf(element: Element): string {
 /** Where a long word may be broken, as in "be-stellen": a mark that mostly nobody sees. */
 const BREAKS = /[\u00ad\u200b]/g
 
-export const clean = (text: string, size: number) =>
+export const clean = (text: string, size?: number) =>
   text.replace(BREAKS, '').replace(/\s+/g, ' ').trim().slice(0, size)
 
 /** For comparing texts: fields of one line drop line breaks, and fields for an address the spaces around it. */

@@ -19,7 +19,7 @@ const NAME_WITH_NUMBER = /^\D*\p{LC}[-/_.#]?\d|\d\S*\.\p{L}{2}|^[^/]*\d{4}(?!\d*
 
 /** A number begins a word of its own, also in "剩余9m58s", unless it is part of a name. */
 const wordsOf = (text: string): string[] =>
-  clean(text, text.length)
+  clean(text)
     .split(' ')
     .flatMap(word => (NAME_WITH_NUMBER.test(word) ? word : word.split(/(?=\d)(?<=^\D*\p{L}\D*)/u)))
 

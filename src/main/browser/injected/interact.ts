@@ -185,9 +185,8 @@ function gaveWayToEditor(field: Element, place: Element | null, text: string): b
  */
 function choose(list: HTMLSelectElement, text: string): InteractionRefusal | undefined {
   const options = [...list.options].filter(option => !option.matches(':disabled'))
-  const asShown = (text: string) => clean(text, text.length)
   const wanted =
-    options.find(({ label }) => asShown(label) === asShown(text)) ??
+    options.find(({ label }) => clean(label) === clean(text)) ??
     options.find(({ label, value }) => value === text && (/\p{L}/u.test(text) || beginsWith(label, text)))
   if (!wanted) return 'no-such-option'
   list.selectedIndex = wanted.index

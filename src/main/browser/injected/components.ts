@@ -37,6 +37,10 @@ const holdsComponent = (element: Element): boolean =>
     ({ shadowRoot, localName }) => shadowRoot !== null || localName === 'slot',
   )
 
+/** Whether what follows it stands in the same line. */
+export const isInline = (element: Element): boolean =>
+  element.localName !== 'br' && /^(inline|contents)/.test(getComputedStyle(element).display)
+
 /** The text as a person reads it. A sentence stays in one line, whatever elements it is made of. */
 export function renderedText(element: HTMLElement): string {
   if (!holdsComponent(element)) return element.innerText
@@ -69,10 +73,10 @@ export function renderedText(element: HTMLElement): string {
         line += cell.includes('\n') ? `\n${cell}\n\t` : `${cell}\t`
         continue
       }
-      const isInline = /^(inline|contents)/.test(display) && node.localName !== 'br'
-      if (!isInline) endLine()
+      const isWithinLine = isInline(node)
+      if (!isWithinLine) endLine()
       read(node)
-      if (!isInline) endLine()
+      if (!isWithinLine) endLine()
     }
   }
   read(element)

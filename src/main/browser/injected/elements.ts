@@ -16,17 +16,17 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
   const attribute = (name: string) => (element.getAttribute(name) ?? '').slice(0, MAX_ATTRIBUTE_CHARS)
   const tag = element.tagName.toLowerCase()
   const text = clean(captionOf(element) || textOf(element), 240)
-  const labels = [
+  // Not all the choices in a list, nor what a browser without frames would show. A mere "×" may be named "remove".
+  const isCaption =
+    /\p{L}/u.test(text) && !matches(element, 'form, select, iframe, [role=combobox], [role=listbox]')
+  const label = [
     attribute('aria-label'),
     captionOf(element),
     labelOf(element),
-    ...['placeholder', 'title'].map(attribute),
-    // Their text is all the choices in them, or what a browser without frames would show. A mere "×" may be named "remove".
-    matches(element, 'form, select, iframe, [role=combobox], [role=listbox]') || !/\p{L}/u.test(text)
-      ? ''
-      : text,
-  ]
-  const label = labels.find(Boolean)
+    attribute('placeholder'),
+    attribute('title'),
+    isCaption && text,
+  ].find(Boolean)
   const name = clean(label || attribute('name') || text, 160)
   const consequential = consequentialUses(element)
   // As in "Ends in 9:58".
@@ -47,7 +47,7 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     tag,
     role,
     // Not part of the signature: the words beside a field may change with what is entered.
-    name: label ? name : clean(plainLabelOf(element, isUsable), 160) || name,
+    name: label ? name : plainLabelOf(element, isUsable) || name,
     text: frameAddressOf(element) || text,
     disabled: isDisabled(element),
     consequential,

@@ -35,7 +35,7 @@ export const readingOf = (element: Element): string =>
 /** The texts in a part of the page, without those of the element that it is about, and what was typed. */
 export function textsIn(
   part: Element,
-  element: Element,
+  element?: Element,
   size = MAX_COMPARED_CHARS,
   isLeftOut = (_: Element) => false,
 ): string[] {

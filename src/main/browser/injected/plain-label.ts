@@ -1,20 +1,25 @@
-import { ancestorsOf, holds, matches } from './components.ts'
-import { clean } from './element-text.ts'
+import { ancestorsOf, holds, isInline, matches } from './components.ts'
+import { clean, MAX_ATTRIBUTE_CHARS } from './element-text.ts'
 import { textsIn } from './entries.ts'
 
 const BOX = '[type=checkbox], [type=radio]'
-/** What a picture on them says need not be what stands before them. */
-const BUTTON = '[type=button], [type=image]'
-const SEARCH = '[role=combobox], [aria-autocomplete]'
-/** Without places to write in and lists with a search: before these mostly stands what others wrote, or what was chosen. */
-const FIELD = `input:not(${BOX}, ${BUTTON}, ${SEARCH}), select`
-/** Cells of larger tables belong to headings, which stand above them. */
+/**
+ * What the words before it may name. Before a text area or a list with a search mostly stands what others wrote, or what
+ * was chosen. A button without a caption may do something else than the words before it say.
+ */
+const FIELD = `input:not(${BOX}, [type=button], [type=image], [role=combobox], [aria-autocomplete]), select`
+/** Where the words before a field end. Only in a table of two columns does the first one name what is in the second. */
 const END = 'form, tr, [role=row], td:not(:nth-child(2):last-child)'
 /** More is no name. */
 const MAX_CHARS = 60
 
-const wordsIn = (node: Node, field: Element): string =>
-  clean(node instanceof Element ? textsIn(node, field).join(' ') : node instanceof Text ? node.data : '', 200)
+function wordsIn(node: Node): string {
+  const texts = node instanceof Element ? textsIn(node) : node instanceof Text ? [node.data] : []
+  return clean(texts.join(' '), MAX_ATTRIBUTE_CHARS)
+}
+
+const hasControl = (node: Node, isControl: (element: Element) => boolean): node is Element =>
+  node instanceof Element && (isControl(node) || holds(node, isControl))
 
 /**
  * What a field without a label may be called: the plain words beside it. Where these may as well be about another field,
@@ -28,18 +33,21 @@ export function plainLabelOf(field: Element, isControl: (element: Element) => bo
   return matches(field, FIELD) && !isNamed ? wordsBefore(field, isOther) : ''
 }
 
-/** All since the control before it, but for those in its line: its unit, as in "[8] hours [30] minutes", or its name. */
+/**
+ * All words since the control before the field, but for those in that control's line. They are its unit, as in "[8] hours
+ * [30] minutes", or its name.
+ */
 function wordsBefore(field: Element, isControl: (element: Element) => boolean): string {
   const found: [node: Node, words: string][] = []
-  const nameOf = (parts: typeof found) => clean(parts.map(([, words]) => words).join(' '), 200)
+  const nameOf = (parts: typeof found) => parts.map(([, words]) => words).join(' ')
   for (const part of ancestorsOf(field)) {
     if (matches(part, END)) break
     for (let node = part.previousSibling; node; node = node.previousSibling) {
-      if (node instanceof Element && (isControl(node) || holds(node, isControl))) {
+      if (hasControl(node, isControl)) {
         const place = node.getBoundingClientRect()
         return isInLine(field, place) ? '' : nameOf(found.filter(([node]) => !isInLine(node, place)))
       }
-      const words = wordsIn(node, field)
+      const words = wordsIn(node)
       if (!/\p{L}/u.test(words)) continue
       if (nameOf([[node, words], ...found]).length > MAX_CHARS) return nameOf(found)
       found.unshift([node, words])
@@ -48,23 +56,21 @@ function wordsBefore(field: Element, isControl: (element: Element) => boolean): 
   return nameOf(found)
 }
 
-/** Those up to the next box, where the line begins with one. In "Window ☐ Aisle ☐" they are about that next box. */
+/** The words up to the next control, if the line begins with a box. In "Window ☐ Aisle ☐" they are about the next box. */
 function wordsBehind(box: Element, isControl: (element: Element) => boolean): string {
   let first: Node = box
   for (let node = box.previousSibling; node && !endsLine(node); node = node.previousSibling)
-    if (node instanceof Element || wordsIn(node, box)) first = node
+    if (node instanceof Element || wordsIn(node)) first = node
   if (!(first instanceof Element && matches(first, BOX))) return ''
   let name = ''
   for (let node = box.nextSibling; node && !endsLine(node); node = node.nextSibling) {
-    if (node instanceof Element && (isControl(node) || holds(node, isControl))) break
-    name = clean(`${name} ${wordsIn(node, box)}`, 200)
+    if (hasControl(node, isControl)) break
+    name = clean(`${name} ${wordsIn(node)}`)
   }
   return name.length > MAX_CHARS ? '' : name
 }
 
-const endsLine = (node: Node): boolean =>
-  node instanceof Element &&
-  (node.localName === 'br' || !/^(inline|contents)/.test(getComputedStyle(node).display))
+const endsLine = (node: Node): boolean => node instanceof Element && !isInline(node)
 
 function isInLine(words: Node, other: DOMRect): boolean {
   const range = new Range()

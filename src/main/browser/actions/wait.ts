@@ -23,11 +23,7 @@ export async function wait(
   const limit = clampWaitMs(timeoutMs)
   const script = waitProbeScript(probeFor(tab, condition))
   const met = await poll(limit, assertActor, async () => {
-    const answer = await acrossNavigation(
-      tab,
-      () => tab.page.run(script),
-      async () => false,
-    )
+    const answer = await acrossNavigation(tab, () => tab.page.run(script), false)
     if (answer === 'stale' && condition.kind === 'element') throw tab.staleTarget(condition.target)
     if (answer === 'invalid-selector')
       throw new BrowserServiceError('INVALID_SELECTOR', 'Browser selector is invalid.')

@@ -44,20 +44,19 @@ export function textsIn(
   const read = (part: Element) => {
     const { display, visibility } = getComputedStyle(part)
     // Some fields are measured by a hidden copy of what was typed.
-    if (display === 'none' || visibility === 'hidden') return
+    if (part === element || display === 'none' || visibility === 'hidden') return
     for (const node of contentOf(part)) {
       if (length++ >= size) return
       const text = node instanceof Text ? node.data.trim() : node instanceof HTMLImageElement && node.alt
       if (text) {
         texts.push(text.slice(0, MAX_COMPARED_CHARS))
         length += text.length
-      } else if (node instanceof Element && node !== element && !matches(node, TYPED) && !isLeftOut(node)) {
+      } else if (node instanceof Element && !matches(node, TYPED) && !isLeftOut(node)) {
         read(node)
       }
     }
   }
-  // Where elements that read alike stand side by side, each is its own part of the page.
-  if (part !== element && !isWholePage(part)) read(part)
+  if (!isWholePage(part)) read(part)
   return texts
 }
 

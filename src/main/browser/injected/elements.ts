@@ -23,8 +23,7 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     attribute('aria-label'),
     captionOf(element),
     labelOf(element),
-    attribute('placeholder'),
-    attribute('title'),
+    ...['placeholder', 'title'].map(attribute),
     isCaption && text,
   ].find(Boolean)
   const name = clean(label || attribute('name') || text, 160)

@@ -1,5 +1,5 @@
 import { ancestorsOf, holds, isInline, matches } from './components.ts'
-import { clean, MAX_ATTRIBUTE_CHARS } from './element-text.ts'
+import { clean } from './element-text.ts'
 import { textsIn } from './entries.ts'
 
 const BOX = '[type=checkbox], [type=radio]'
@@ -13,10 +13,8 @@ const END = 'form, tr, [role=row], td:not(:nth-child(2):last-child)'
 /** More is no name. */
 const MAX_CHARS = 60
 
-function wordsIn(node: Node): string {
-  const texts = node instanceof Element ? textsIn(node) : node instanceof Text ? [node.data] : []
-  return clean(texts.join(' '), MAX_ATTRIBUTE_CHARS)
-}
+const wordsIn = (node: Node): string =>
+  clean(node instanceof Element ? textsIn(node).join(' ') : node instanceof Text ? node.data : '', 200)
 
 const hasControl = (node: Node, isControl: (element: Element) => boolean): node is Element =>
   node instanceof Element && (isControl(node) || holds(node, isControl))
@@ -38,19 +36,18 @@ export function plainLabelOf(field: Element, isControl: (element: Element) => bo
  * [30] minutes", or its name.
  */
 function wordsBefore(field: Element, isControl: (element: Element) => boolean): string {
-  const found: [node: Node, words: string][] = []
-  const nameOf = (parts: typeof found) => parts.map(([, words]) => words).join(' ')
+  const found: Node[] = []
+  const nameOf = (nodes: Node[]) => nodes.map(wordsIn).join(' ')
   for (const part of ancestorsOf(field)) {
     if (matches(part, END)) break
     for (let node = part.previousSibling; node; node = node.previousSibling) {
       if (hasControl(node, isControl)) {
         const place = node.getBoundingClientRect()
-        return isInLine(field, place) ? '' : nameOf(found.filter(([node]) => !isInLine(node, place)))
+        return isInLine(field, place) ? '' : nameOf(found.filter(words => !isInLine(words, place)))
       }
-      const words = wordsIn(node)
-      if (!/\p{L}/u.test(words)) continue
-      if (nameOf([[node, words], ...found]).length > MAX_CHARS) return nameOf(found)
-      found.unshift([node, words])
+      if (!/\p{L}/u.test(wordsIn(node))) continue
+      if (nameOf([node, ...found]).length > MAX_CHARS) return nameOf(found)
+      found.unshift(node)
     }
   }
   return nameOf(found)

@@ -43,7 +43,7 @@ function wordsBefore(field: Element, isControl: (element: Element) => boolean): 
     for (let node = part.previousSibling; node; node = node.previousSibling) {
       if (hasControl(node, isControl)) {
         const place = node.getBoundingClientRect()
-        return isInLine(field, place) ? '' : nameOf(found.filter(words => !isInLine(words, place)))
+        return isBeside(field, place) ? '' : nameOf(found.filter(words => !isBeside(words, place)))
       }
       if (!/\p{L}/u.test(wordsIn(node))) continue
       if (nameOf([node, ...found]).length > MAX_CHARS) return nameOf(found)
@@ -69,7 +69,8 @@ function wordsBehind(box: Element, isControl: (element: Element) => boolean): st
 
 const endsLine = (node: Node): boolean => node instanceof Element && !isInline(node)
 
-function isInLine(words: Node, other: DOMRect): boolean {
+/** Whether they stand in one line, wherever in it. */
+function isBeside(words: Node, other: DOMRect): boolean {
   const range = new Range()
   range.selectNode(words)
   const one = range.getBoundingClientRect()

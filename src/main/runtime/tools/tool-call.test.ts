@@ -15,7 +15,7 @@ test('a long list loses only the ends of its longest texts, so that its last ent
   const link = `https://x.example/${'a'.repeat(150)}`
   const [description, location] = ['Join here. '.repeat(120), '会議室'.repeat(100)]
   const event = { title: 'Plan the year', description, location, truncated: false, link }
-  const events = Array.from({ length: 155 }, () => event)
+  const events = Array.from({ length: 120 }, () => event)
   const [item] = dynamicToolResult(true, { events, truncated: false, nextCursor: 'c' }).contentItems
   const text = item?.type === 'inputText' ? item.text : ''
   expect(text.length).toSatisfy(length => length > 47_800 && length <= 48_000)
@@ -32,8 +32,16 @@ test('a long list loses only the ends of its longest texts, so that its last ent
   })
 })
 
+test('a list that is too long for its links loses these, and not its last entries', () => {
+  const event = { title: 'Plan the year with the whole team', link: `https://x.example/${'a'.repeat(500)}` }
+  const value = { events: Array(100).fill(event), nextCursor: 'c'.repeat(100) }
+  const [item] = dynamicToolResult(true, value).contentItems
+  const end = `{"title":"Plan the year with the whole te…","link":"https://x.example/aaaaaaaaaaaaa…"}],"nextCursor":"${value.nextCursor}"}`
+  expect(item).toHaveProperty('text', expect.stringContaining(end))
+})
+
 test('where shortening cannot save the end, the names before it can still be told apart', () => {
-  const links = Array.from({ length: 1400 }, (_, i) => ({ name: `Download the invoice of the year ${i}`, i }))
+  const links = Array.from({ length: 1000 }, (_, i) => ({ name: `Download the invoice of the year ${i}`, i }))
   const [item] = dynamicToolResult(true, links).contentItems
   expect(item).toHaveProperty('text', expect.stringContaining('"Download the invoice of the year 500"'))
 })

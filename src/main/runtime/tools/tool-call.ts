@@ -6,11 +6,8 @@ import type { ToolArguments } from './tool-arguments.ts'
 
 const MAX_RESULT_LENGTH = 48_000
 
-/**
- * No text within an answer is shortened below this length: dates stay whole, and titles can be recognised. With more, a
- * full page of meetings that have long links would lose its end.
- */
-const LEAST_TEXT_LENGTH = 20
+/** No text within an answer is shortened below this length: dates stay whole, and titles can be told apart. */
+const LEAST_TEXT_LENGTH = 32
 
 /** The length to which texts are shortened where the end is lost in any case. */
 const FAIR_TEXT_LENGTH = 100
@@ -72,11 +69,13 @@ function boundedJson(value: object): string {
 
 /**
  * A part of an id, a link or a cursor is worth nothing, so these stay whole. A blank tells a text from them, or a letter
- * that is not ASCII: Chinese and Japanese have no blanks.
+ * that is not ASCII: Chinese and Japanese have no blanks. At the least length the links go too: those of a full page of
+ * video meetings would cost its end and the cursor.
  */
 function withTextsUpTo(limit: number, value: object): string {
+  const shortened = limit === LEAST_TEXT_LENGTH ? /[^!-~]|^https?:/ : /[^!-~]/
   const isTooLong = (member: unknown) =>
-    typeof member === 'string' && member.length > limit && /[^!-~]/.test(member)
+    typeof member === 'string' && member.length > limit && shortened.test(member)
   return JSON.stringify(value, function (this: object, key, member) {
     if (key === 'truncated') return member || Object.values(this).some(isTooLong)
     return isTooLong(member) ? ellipsize(member, limit) : member

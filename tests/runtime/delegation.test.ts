@@ -102,8 +102,8 @@ test('a task that reads only a part of what others said, or of their list, is to
     files: ['list.csv'],
   })
 
-  const parts = [{ v: 1, type: 'text', text: 'A step.' } as const]
-  const recentAfter = async (count: number, authorId: string) => {
+  const recentAfter = async (count: number, authorId: string, text = 'A step.') => {
+    const parts = [{ v: 1, type: 'text', text } as const]
     for (let at = 0; at < count; at++) appendMessage(orvo.db, { conversationId, authorId, parts })
     return (await use('read_task', { task_id: other.id })).task.recent_messages
   }
@@ -113,8 +113,10 @@ test('a task that reads only a part of what others said, or of their list, is to
     ...Array(16).fill('assistant'),
   ])
   expect(recent[0].text).toBe(`${'y'.repeat(2000)}… (1 more characters)`)
-  const [first] = await recentAfter(38 + 16, LOCAL_USER_ID)
-  expect(first.text).toBe(`${'y'.repeat(300)}… (1701 more characters)`)
+  const [amongShort] = await recentAfter(38 + 16, LOCAL_USER_ID)
+  expect(amongShort.text).toBe(`${'y'.repeat(2000)}… (1 more characters)`)
+  const [amongLong] = await recentAfter(40 + 16, LOCAL_USER_ID, 'z'.repeat(2001))
+  expect(amongLong.text).toBe(`${'z'.repeat(300)}… (1701 more characters)`)
 
   const listed = async (more: number) => {
     for (let count = 0; count < more; count++)

@@ -129,7 +129,8 @@ function recentMessages(db: DbHandle, conversationId: string) {
     .slice(0, -NEWEST_MESSAGES)
     .filter(({ authorId, parts }) => authorId === LOCAL_USER_ID && isByPerson(parts))
     .slice(-MAX_EARLIER_MESSAGES)
-  const earlierLength = Math.min(2000, Math.floor(MAX_EARLIER_LENGTH / earlier.length))
+  const lengths = earlier.map(({ parts }) => messageText(parts).length)
+  const earlierLength = Math.min(2000, fairShare(lengths, MAX_EARLIER_LENGTH))
   return [
     ...earlier.map(message => excerptOf(message, earlierLength)),
     ...messages.slice(-NEWEST_MESSAGES, -1).map(message => excerptOf(message, 2000)),
@@ -153,6 +154,17 @@ function sourcesOf({ parts }: MessageRecord) {
     part.type === 'citation' ? [{ title: part.citation.title, url: part.citation.url }] : [],
   )
   return sources.length > 0 && { sources }
+}
+
+/** How much of each text there is room for, when the short ones leave to the others what they do not need. */
+function fairShare(lengths: number[], room: number): number {
+  let left = room
+  for (const [at, length] of lengths.sort((one, other) => one - other).entries()) {
+    const share = Math.floor(left / (lengths.length - at))
+    if (length > share) return share
+    left -= length
+  }
+  return room
 }
 
 const beginningOf = (text: string, length: number): string =>

@@ -49,10 +49,16 @@ test('a field with only plain words beside it is called by them, also on the car
   const cases: [html: string, ...names: string[]][] = [
     ['<form><div>Full name *</div><p hidden>Missing</p><div><input name=field_12></div>', 'Full name *'],
     ['<div>Weight</div><div><input oninput="before(\'In kilos\')"> kg</div>', 'Weight'],
-    ['<div><p>Price</p><div>EUR <input></div></div>', 'Price EUR'],
+    ['<div><p>Price</p><noscript><b></noscript><div>EUR <input></div></div>', 'Price EUR'],
     ['<div>Time <input> hours <input> minutes</div>', 'Time', ''],
     ['<div>Height <input> cm<br>Age <input><br><input> Phone<br><input></div>', 'Height', 'Age', '', ''],
     ['<div style="display:grid; grid:auto auto/auto-flow"><input><i>First</i><input>Last</div>', '', ''],
+    [
+      '<div style="display: flex"><a href=/>Home</a><div>Name <input></div><div><p>Phone</p><input></div></div>',
+      'Name',
+      'Phone',
+    ],
+    ['<p>Sign up</p><div><input><label>Nickname</label></div>', 'Nickname'],
     ['<p>Title</p><p>Shown to all</p><input>', 'Title Shown to all'],
     ['<table><tr><td>Street<td><input><tr><td>Monday<td><input><td><input></table>', 'Street', '', ''],
     ['<p>Delivery by Friday</p><input name=quantity>', 'quantity'],
@@ -67,6 +73,7 @@ test('a field with only plain words beside it is called by them, also on the car
     ['</form><form><input></form>', ''],
     [`<p>${'A long text. '.repeat(20)}</p><input>`, ''],
     ['<p>Diet</p><input type=checkbox name=diet> Vegan', 'Vegan'],
+    ['<div style="display: flex"><input type=checkbox><p>I agree</p></div>', 'I agree'],
     [
       '<p><input type=radio>18-30 <input type=radio><b>Older</b><br>I agree <input type=checkbox></p>',
       '18-30',

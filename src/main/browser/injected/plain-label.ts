@@ -1,5 +1,5 @@
 import { ancestorsOf, holds, isInline, matches } from './components.ts'
-import { clean } from './element-text.ts'
+import { clean, TYPED } from './element-text.ts'
 import { textsIn } from './entries.ts'
 
 const BOX = '[type=checkbox], [type=radio]'
@@ -13,8 +13,10 @@ const END = 'form, tr, [role=row], td:not(:nth-child(2):last-child)'
 /** More is no name. */
 const MAX_CHARS = 60
 
-const wordsIn = (node: Node): string =>
-  clean(node instanceof Element ? textsIn(node).join(' ') : node instanceof Text ? node.data : '', 200)
+function wordsIn(node: Node): string {
+  if (node instanceof Element) return matches(node, TYPED) ? '' : clean(textsIn(node).join(' '), 200)
+  return node instanceof Text ? clean(node.data, 200) : ''
+}
 
 const hasControl = (node: Node, isControl: (element: Element) => boolean): node is Element =>
   node instanceof Element && (isControl(node) || holds(node, isControl))
@@ -32,29 +34,41 @@ export function plainLabelOf(field: Element, isControl: (element: Element) => bo
 }
 
 /**
- * All words since the control before the field, but for those in that control's line. They are its unit, as in "[8] hours
- * [30] minutes", or its name.
+ * All words since the control before the field. Those right beside that control, in its line or in the field's, may be its
+ * unit, as in "[8] hours [30] minutes", or its name. Those that share an element with this field alone, as in a second
+ * column, are not.
  */
 function wordsBefore(field: Element, isControl: (element: Element) => boolean): string {
-  const found: Node[] = []
-  const nameOf = (nodes: Node[]) => nodes.map(wordsIn).join(' ')
+  let name = ''
   for (const part of ancestorsOf(field)) {
     if (matches(part, END)) break
+    if (part === field.parentElement && !name) {
+      // Some labels lie in the field until something is entered, and so come behind it.
+      const label = part.querySelector<HTMLLabelElement>(':scope > label:not([for])')
+      if (label && !label.control) return wordsIn(label)
+    }
+    const beside: Node[] = []
+    const nameWith = (nodes: Node[]) => clean([...nodes.map(wordsIn), name].join(' '))
     for (let node = part.previousSibling; node; node = node.previousSibling) {
       if (hasControl(node, isControl)) {
         const place = node.getBoundingClientRect()
-        return isBeside(field, place) ? '' : nameOf(found.filter(words => !isBeside(words, place)))
+        return isBeside(field, place) ? name : nameWith(beside.filter(words => !isBeside(words, place)))
       }
       if (!/\p{L}/u.test(wordsIn(node))) continue
-      if (nameOf([node, ...found]).length > MAX_CHARS) return nameOf(found)
-      found.unshift(node)
+      if (nameWith([node, ...beside]).length > MAX_CHARS) return nameWith(beside)
+      beside.unshift(node)
     }
+    name = nameWith(beside)
   }
-  return nameOf(found)
+  return name
 }
 
 /** The words up to the next control, if the line begins with a box. In "Window ☐ Aisle ☐" they are about the next box. */
 function wordsBehind(box: Element, isControl: (element: Element) => boolean): string {
+  const place = box.getBoundingClientRect()
+  // The parts of a flexible box or a grid count as blocks, and may stand in one line all the same.
+  const endsLine = (node: Node) =>
+    node instanceof Element && (matches(node, 'br') || !(isInline(node) || isBeside(node, place)))
   let first: Node = box
   for (let node = box.previousSibling; node && !endsLine(node); node = node.previousSibling)
     if (node instanceof Element || wordsIn(node)) first = node
@@ -66,8 +80,6 @@ function wordsBehind(box: Element, isControl: (element: Element) => boolean): st
   }
   return name.length > MAX_CHARS ? '' : name
 }
-
-const endsLine = (node: Node): boolean => node instanceof Element && !isInline(node)
 
 /** Whether they stand in one line, wherever in it. */
 function isBeside(words: Node, other: DOMRect): boolean {

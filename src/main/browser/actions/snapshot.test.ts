@@ -52,6 +52,9 @@ test('a field with only plain words beside it is called by them, also on the car
     ['<div><p>Price</p><noscript><b></noscript><div>EUR <input></div></div>', 'Price EUR'],
     ['<div>Time <input> hours <input> minutes</div>', 'Time', ''],
     ['<div>Height <input> cm<br>Age <input><br><input> Phone<br><input></div>', 'Height', 'Age', '', ''],
+    ['<div><span>From</span><input><span>To</span><input><button>Show</button></div>', 'From', 'To'],
+    ['<h2>Contact</h2><div><p>Email</p><input></div>', 'Email'],
+    ['<div><p>Bob: pay me</p></div><div><input><button>Send</button></div>', ''],
     ['<div style="display:grid; grid:auto auto/auto-flow"><input><i>First</i><input>Last</div>', '', ''],
     [
       '<div style="display: flex"><a href=/>Home</a><div>Name <input></div><div><p>Phone</p><input></div></div>',
@@ -59,8 +62,9 @@ test('a field with only plain words beside it is called by them, also on the car
       'Phone',
     ],
     ['<p>Sign up</p><div><input><label>Nickname</label></div>', 'Nickname'],
-    ['<p>Title</p><p>Shown to all</p><input>', 'Title Shown to all'],
-    ['<table><tr><td>Street<td><input><tr><td>Monday<td><input><td><input></table>', 'Street', '', ''],
+    ['<div><p>Title</p><p>Shown to all</p><input></div>', 'Title Shown to all'],
+    ['<table><tr><td>Street<td><input><td>Town<td><input></table>', 'Street', 'Town'],
+    ['<table><tr><th>Article<th>Price<tr><td>Tea<td><input></table>', ''],
     ['<p>Delivery by Friday</p><input name=quantity>', 'quantity'],
     ['<div contenteditable>secret</div><input>', ''],
     ['<input type=checkbox> <b contenteditable>secret</b>', ''],
@@ -81,6 +85,11 @@ test('a field with only plain words beside it is called by them, also on the car
       '',
     ],
     ['<p>Window <input type=radio> Aisle <input type=radio></p>', '', ''],
+    [
+      '<div style="display: grid"><b>Wifi</b><input type=checkbox><b>Alarm</b><input type=checkbox></div>',
+      '',
+      '',
+    ],
   ]
   const { agent, open, authorize } = await startBrowser({ '/': cases.map(([html]) => html).join('') })
   await open('/')

@@ -8,18 +8,12 @@ const BOX = '[type=checkbox], [type=radio]'
  * was chosen. A button without a caption may do something else than the words before it say.
  */
 const FIELD = `input:not(${BOX}, [type=button], [type=image], [role=combobox], [aria-autocomplete]), select`
-/** Where the words before a field end. Only in a table of two columns does the first one name what is in the second. */
-const END = 'form, tr, [role=row], td:not(:nth-child(2):last-child)'
+/** Where the words before a field end. In a table with a row of headings, no cell names the next one. */
+const END = 'form, [role=gridcell], table:has(th + th) td'
 /** More is no name. */
 const MAX_CHARS = 60
 
-function wordsIn(node: Node): string {
-  if (node instanceof Element) return matches(node, TYPED) ? '' : clean(textsIn(node).join(' '), 200)
-  return node instanceof Text ? clean(node.data, 200) : ''
-}
-
-const hasControl = (node: Node, isControl: (element: Element) => boolean): node is Element =>
-  node instanceof Element && (isControl(node) || holds(node, isControl))
+type Predicate = (node?: Node | null) => boolean
 
 /**
  * What a field without a label may be called: the plain words beside it. Where these may as well be about another field,
@@ -28,64 +22,66 @@ const hasControl = (node: Node, isControl: (element: Element) => boolean): node 
 export function plainLabelOf(field: Element, isControl: (element: Element) => boolean): string {
   // Not every editor is listed as a control, but what was typed there is no name.
   const isOther = (part: Element) => matches(part, '[contenteditable]') || isControl(part)
-  if (matches(field, BOX)) return wordsBehind(field, isOther)
+  const hasControl: Predicate = node => node instanceof Element && (isOther(node) || holds(node, isOther))
   const isNamed = /^\D+$/.test(field.getAttribute('name') ?? '')
-  return matches(field, FIELD) && !isNamed ? wordsBefore(field, isOther) : ''
+  let name = ''
+  if (matches(field, BOX)) name = wordsBehind(field, hasControl)
+  else if (matches(field, FIELD) && !isNamed) name = wordsBefore(field, hasControl)
+  return name.length > MAX_CHARS ? '' : name
 }
 
 /**
- * All words since the control before the field. Those right beside that control, in its line or in the field's, may be its
- * unit, as in "[8] hours [30] minutes", or its name. Those that share an element with this field alone, as in a second
- * column, are not.
+ * All words before the field in the largest part of the page that holds no other control. Where there are none, as in a
+ * row of captions and fields, the nearest before that part.
  */
-function wordsBefore(field: Element, isControl: (element: Element) => boolean): string {
+function wordsBefore(field: Element, hasControl: Predicate): string {
   let name = ''
   for (const part of ancestorsOf(field)) {
     if (matches(part, END)) break
-    if (part === field.parentElement && !name) {
-      // Some labels lie in the field until something is entered, and so come behind it.
-      const label = part.querySelector<HTMLLabelElement>(':scope > label:not([for])')
-      if (label && !label.control) return wordsIn(label)
+    if (nearest(part, 'previousSibling', hasControl) || nearest(part, 'nextSibling', hasControl)) {
+      if (name) break
+      const words = nearest(part, 'previousSibling', node => hasControl(node) || wordsIn(node) !== '')
+      // In "[8] hours [30] minutes" they are the unit of the field before, as at the end of its line.
+      const hasUnit = part.nextSibling instanceof Text && wordsIn(part.nextSibling)
+      const isUnit = hasControl(words?.previousSibling) && (hasUnit || words?.nextSibling?.nodeName === 'BR')
+      return hasControl(words) || isUnit ? '' : wordsIn(words)
     }
-    const beside: Node[] = []
-    const nameWith = (nodes: Node[]) => clean([...nodes.map(wordsIn), name].join(' '))
-    for (let node = part.previousSibling; node; node = node.previousSibling) {
-      if (hasControl(node, isControl)) {
-        const place = node.getBoundingClientRect()
-        return isBeside(field, place) ? name : nameWith(beside.filter(words => !isBeside(words, place)))
-      }
-      if (!/\p{L}/u.test(wordsIn(node))) continue
-      if (nameWith([node, ...beside]).length > MAX_CHARS) return nameWith(beside)
-      beside.unshift(node)
-    }
-    name = nameWith(beside)
+    // Some labels lie in the field until something is entered, and so come behind it.
+    const label = part.parentElement?.querySelector('label')
+    if (label && !label.control) return wordsIn(label)
+    for (let node = part.previousSibling; node; node = node.previousSibling)
+      name = clean(`${wordsIn(node)} ${name}`)
   }
   return name
 }
 
-/** The words up to the next control, if the line begins with a box. In "Window ☐ Aisle ☐" they are about the next box. */
-function wordsBehind(box: Element, isControl: (element: Element) => boolean): string {
-  const place = box.getBoundingClientRect()
-  // The parts of a flexible box or a grid count as blocks, and may stand in one line all the same.
-  const endsLine = (node: Node) =>
-    node instanceof Element && (matches(node, 'br') || !(isInline(node) || isBeside(node, place)))
-  let first: Node = box
-  for (let node = box.previousSibling; node && !endsLine(node); node = node.previousSibling)
-    if (node instanceof Element || wordsIn(node)) first = node
-  if (!(first instanceof Element && matches(first, BOX))) return ''
+/** All words up to the next control or the end of the line. */
+function wordsBehind(box: Element, hasControl: Predicate): string {
+  const isPart: Predicate = node => node instanceof Element || wordsIn(node) !== ''
+  const first = box.parentElement?.querySelector(`:scope > :is(${BOX})`) ?? box
+  const before = nearest(first, 'previousSibling', isPart)
+  // In "Window ☐ Aisle ☐" they are about the next box. In a grid, all of these count as blocks.
+  if (wordsIn(before) && (!endsLine(before) || endsLine(nearest(box, 'nextSibling', isPart)))) return ''
   let name = ''
-  for (let node = box.nextSibling; node && !endsLine(node); node = node.nextSibling) {
-    if (hasControl(node, isControl)) break
+  for (let node = box.nextSibling; node; node = node.nextSibling) {
+    // In a flexible box, the words beside it count as a block.
+    if (hasControl(node) || (endsLine(node) && (name || node.nodeName === 'BR'))) break
     name = clean(`${name} ${wordsIn(node)}`)
   }
-  return name.length > MAX_CHARS ? '' : name
+  return name
 }
 
-/** Whether they stand in one line, wherever in it. */
-function isBeside(words: Node, other: DOMRect): boolean {
-  const range = new Range()
-  range.selectNode(words)
-  const one = range.getBoundingClientRect()
-  // The lines of a text may overlap a little.
-  return Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top) > 4
+const endsLine: Predicate = node => node instanceof Element && !isInline(node)
+
+function nearest(node: Node, side: 'previousSibling' | 'nextSibling', isWanted: Predicate): Node | null {
+  let sibling = node[side]
+  while (sibling && !isWanted(sibling)) sibling = sibling[side]
+  return sibling
+}
+
+/** Empty for a mere star or dash. */
+function wordsIn(node?: Node | null): string {
+  const texts = node instanceof Element && !matches(node, TYPED) ? textsIn(node) : []
+  const words = clean(node instanceof Text ? node.data : texts.join(' '), 200)
+  return /[\p{L}\d]/u.test(words) ? words : ''
 }

@@ -51,6 +51,7 @@ test('a field with only plain words beside it is called by them, also on the car
     ['<div>Weight</div><div><input oninput="before(\'In kilos\')"> kg</div>', 'Weight'],
     ['<div><p>Price</p><noscript><b></noscript><div>EUR <input></div></div>', 'Price EUR'],
     ['<div>Time <input> hours <input> minutes</div>', 'Time', ''],
+    ['<div><input> <i>d</i> <input> <i>h</i> <input> <i>min</i></div>', '', '', ''],
     ['<div>Height <input> cm<br>Age <input><br><input> Phone<br><input></div>', 'Height', 'Age', '', ''],
     ['<div><span>From</span><input><span>To</span><input><button>Show</button></div>', 'From', 'To'],
     ['<h2>Contact</h2><div><p>Email</p><input></div>', 'Email'],

@@ -30,22 +30,13 @@ export function plainLabelOf(field: Element, isControl: (element: Element) => bo
   return name.length > MAX_CHARS ? '' : name
 }
 
-/**
- * All words before the field in the largest part of the page that holds no other control. Where there are none, as in a
- * row of captions and fields, the nearest before that part.
- */
+/** All words before the field in the largest part of the page that holds no other control, or else those before that part. */
 function wordsBefore(field: Element, hasControl: Predicate): string {
   let name = ''
   for (const part of ancestorsOf(field)) {
     if (matches(part, END)) break
-    if (nearest(part, 'previousSibling', hasControl) || nearest(part, 'nextSibling', hasControl)) {
-      if (name) break
-      const words = nearest(part, 'previousSibling', node => hasControl(node) || wordsIn(node) !== '')
-      // In "[8] hours [30] minutes" they are the unit of the field before, as at the end of its line.
-      const hasUnit = part.nextSibling instanceof Text && wordsIn(part.nextSibling)
-      const isUnit = hasControl(words?.previousSibling) && (hasUnit || words?.nextSibling?.nodeName === 'BR')
-      return hasControl(words) || isUnit ? '' : wordsIn(words)
-    }
+    if (nearest(part.previousSibling, hasControl) || nearest(part.nextSibling, hasControl, 'nextSibling'))
+      return name || captionBefore(part, hasControl)
     // Some labels lie in the field until something is entered, and so come behind it.
     const label = part.parentElement?.querySelector('label')
     if (label && !label.control) return wordsIn(label)
@@ -55,28 +46,47 @@ function wordsBefore(field: Element, hasControl: Predicate): string {
   return name
 }
 
+/** In a row of captions and fields, the caption right before this part of it. */
+function captionBefore(part: Element, hasControl: Predicate): string {
+  const isShown: Predicate = node => hasControl(node) || wordsIn(node) !== ''
+  const caption = nearest(part.previousSibling, isShown)
+  if (!caption || hasControl(caption)) return ''
+  // In "[8] hours [30] minutes" it is the unit of the field before: there the row ends with words, or their line does.
+  const followsField = hasControl(nearest(caption.previousSibling, node => isShown(node) || isBreak(node)))
+  const endsWithWords = !hasControl(nearest(part.parentNode?.lastChild, isShown))
+  return followsField && (endsWithWords || isBreak(caption.nextSibling)) ? '' : wordsIn(caption)
+}
+
 /** All words up to the next control or the end of the line. */
 function wordsBehind(box: Element, hasControl: Predicate): string {
   const isPart: Predicate = node => node instanceof Element || wordsIn(node) !== ''
   const first = box.parentElement?.querySelector(`:scope > :is(${BOX})`) ?? box
-  const before = nearest(first, 'previousSibling', isPart)
+  const before = nearest(first.previousSibling, isPart)
   // In "Window ☐ Aisle ☐" they are about the next box. In a grid, all of these count as blocks.
-  if (wordsIn(before) && (!endsLine(before) || endsLine(nearest(box, 'nextSibling', isPart)))) return ''
+  if (wordsIn(before) && (!endsLine(before) || endsLine(nearest(box.nextSibling, isPart, 'nextSibling'))))
+    return ''
   let name = ''
   for (let node = box.nextSibling; node; node = node.nextSibling) {
     // In a flexible box, the words beside it count as a block.
-    if (hasControl(node) || (endsLine(node) && (name || node.nodeName === 'BR'))) break
+    if (hasControl(node) || isBreak(node) || (name && endsLine(node))) break
     name = clean(`${name} ${wordsIn(node)}`)
   }
   return name
 }
 
+const isBreak: Predicate = node => node?.nodeName === 'BR'
+
 const endsLine: Predicate = node => node instanceof Element && !isInline(node)
 
-function nearest(node: Node, side: 'previousSibling' | 'nextSibling', isWanted: Predicate): Node | null {
-  let sibling = node[side]
-  while (sibling && !isWanted(sibling)) sibling = sibling[side]
-  return sibling
+/** The first such node from this one on, backwards unless told otherwise. */
+function nearest(
+  from: Node | null | undefined,
+  isWanted: Predicate,
+  side: 'previousSibling' | 'nextSibling' = 'previousSibling',
+): Node | null {
+  let node = from ?? null
+  while (node && !isWanted(node)) node = node[side]
+  return node
 }
 
 /** Empty for a mere star or dash. */

@@ -37,9 +37,8 @@ const holdsComponent = (element: Element): boolean =>
     ({ shadowRoot, localName }) => shadowRoot !== null || localName === 'slot',
   )
 
-/** Whether what follows it stands in the same line. */
-export const isInline = (element: Element): boolean =>
-  element.localName !== 'br' && /^(inline|contents)/.test(getComputedStyle(element).display)
+/** The values of `display` that leave an element within its line. */
+export const INLINE = /^(inline|contents)/
 
 /** The text as a person reads it. A sentence stays in one line, whatever elements it is made of. */
 export function renderedText(element: HTMLElement): string {
@@ -73,10 +72,10 @@ export function renderedText(element: HTMLElement): string {
         line += cell.includes('\n') ? `\n${cell}\n\t` : `${cell}\t`
         continue
       }
-      const isWithinLine = isInline(node)
-      if (!isWithinLine) endLine()
+      const isInline = INLINE.test(display) && node.localName !== 'br'
+      if (!isInline) endLine()
       read(node)
-      if (!isWithinLine) endLine()
+      if (!isInline) endLine()
     }
   }
   read(element)

@@ -1,4 +1,4 @@
-import { ancestorsOf, holds, isInline, matches } from './components.ts'
+import { ancestorsOf, holds, INLINE, matches } from './components.ts'
 import { clean, TYPED } from './element-text.ts'
 import { textsIn } from './entries.ts'
 
@@ -30,7 +30,7 @@ export function plainLabelOf(field: Element, isControl: (element: Element) => bo
   return name.length > MAX_CHARS ? '' : name
 }
 
-/** All words before the field in the largest part of the page that holds no other control, or else those before that part. */
+/** All words before the field in the largest part of the page that holds no other control, or else the caption before that. */
 function wordsBefore(field: Element, hasControl: Predicate): string {
   let name = ''
   for (const part of ancestorsOf(field)) {
@@ -76,7 +76,7 @@ function wordsBehind(box: Element, hasControl: Predicate): string {
 
 const isBreak: Predicate = node => node?.nodeName === 'BR'
 
-const endsLine: Predicate = node => node instanceof Element && !isInline(node)
+const endsLine: Predicate = node => node instanceof Element && !INLINE.test(getComputedStyle(node).display)
 
 /** The first such node from this one on, backwards unless told otherwise. */
 function nearest(

@@ -73,9 +73,9 @@ function boundedJson(value: object): string {
  * video meetings would cost its end and the cursor.
  */
 function withTextsUpTo(limit: number, value: object): string {
-  const shortened = limit === LEAST_TEXT_LENGTH ? /[^!-~]|^https?:/ : /[^!-~]/
+  const mayBeCut = limit === LEAST_TEXT_LENGTH ? /[^!-~]|^https?:/ : /[^!-~]/
   const isTooLong = (member: unknown) =>
-    typeof member === 'string' && member.length > limit && shortened.test(member)
+    typeof member === 'string' && member.length > limit && mayBeCut.test(member)
   return JSON.stringify(value, function (this: object, key, member) {
     if (key === 'truncated') return member || Object.values(this).some(isTooLong)
     return isTooLong(member) ? ellipsize(member, limit) : member

@@ -28,7 +28,9 @@ const MAX_TASKS = 100
 /** Of the messages before these, only the person's are read. */
 const NEWEST_MESSAGES = 16
 const MAX_EARLIER_MESSAGES = 40
-/** In characters. The earlier messages share it, so that they leave room for the answer. */
+/** In characters. */
+const MAX_EXCERPT_LENGTH = 2000
+/** The earlier messages share it, so that they leave room for the answer. */
 const MAX_EARLIER_LENGTH = 12_000
 
 /** Lets a task look at other tasks, write to them, wait for them and stop them. */
@@ -130,10 +132,12 @@ function recentMessages(db: DbHandle, conversationId: string) {
     .filter(({ authorId, parts }) => authorId === LOCAL_USER_ID && isByPerson(parts))
     .slice(-MAX_EARLIER_MESSAGES)
   const lengths = earlier.map(({ parts }) => messageText(parts).length)
-  const earlierLength = Math.min(2000, fairShare(lengths, MAX_EARLIER_LENGTH))
+  // Only the longest give way.
+  let most = MAX_EXCERPT_LENGTH
+  while (lengths.reduce((total, length) => total + Math.min(length, most), 0) > MAX_EARLIER_LENGTH) most--
   return [
-    ...earlier.map(message => excerptOf(message, earlierLength)),
-    ...messages.slice(-NEWEST_MESSAGES, -1).map(message => excerptOf(message, 2000)),
+    ...earlier.map(message => excerptOf(message, most)),
+    ...messages.slice(-NEWEST_MESSAGES, -1).map(message => excerptOf(message, MAX_EXCERPT_LENGTH)),
     ...messages.slice(-1).map(answer => ({ ...excerptOf(answer, 10_000), ...sourcesOf(answer) })),
   ]
 }
@@ -154,17 +158,6 @@ function sourcesOf({ parts }: MessageRecord) {
     part.type === 'citation' ? [{ title: part.citation.title, url: part.citation.url }] : [],
   )
   return sources.length > 0 && { sources }
-}
-
-/** How much of each text there is room for, when the short ones leave to the others what they do not need. */
-function fairShare(lengths: number[], room: number): number {
-  let left = room
-  for (const [at, length] of lengths.sort((one, other) => one - other).entries()) {
-    const share = Math.floor(left / (lengths.length - at))
-    if (length > share) return share
-    left -= length
-  }
-  return room
 }
 
 const beginningOf = (text: string, length: number): string =>

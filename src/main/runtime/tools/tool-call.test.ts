@@ -32,12 +32,13 @@ test('a long list loses only the ends of its longest texts, so that its last ent
   })
 })
 
-test('a list that is too long for its links loses these, and not its last entries', () => {
+test('a list that is too long for its links loses only these, and neither its titles nor its last entries', () => {
   const event = { title: 'Plan the year with the whole team', link: `https://x.example/${'a'.repeat(500)}` }
-  const value = { events: Array(100).fill(event), nextCursor: 'c'.repeat(100) }
+  const value = { events: Array(100).fill(event), nextCursor: 'c'.repeat(600) }
   const [item] = dynamicToolResult(true, value).contentItems
-  const end = `{"title":"Plan the year with the whole te…","link":"https://x.example/aaaaaaaaaaaaa…"}],"nextCursor":"${value.nextCursor}"}`
-  expect(item).toHaveProperty('text', expect.stringContaining(end))
+  const end =
+    /"title":"Plan the year with the whole team","link":"https:\/\/x.example\/a{300,}…"}\],"nextCursor":"c{600}"}$/
+  expect(item).toHaveProperty('text', expect.stringMatching(end))
 })
 
 test('where shortening cannot save the end, the names before it can still be told apart', () => {

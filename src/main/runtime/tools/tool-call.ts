@@ -48,34 +48,38 @@ export function dynamicToolResult(
 }
 
 /**
- * Shortens the longest texts, only as far as needed. So a month of meetings with long invitations still has its last
- * days, and the cursor to the next ones.
+ * A part of an id, a link or a cursor is worth nothing, so these stay whole. A blank tells a text from them, or a letter
+ * that is not ASCII: Chinese and Japanese have no blanks.
+ */
+const TEXT = /[^!-~]/
+
+/** A full page of video meetings would lose its end and the cursor for its long links. */
+const TEXT_OR_LINK = /[^!-~]|^https?:/
+
+/**
+ * Shortens the longest texts, only as far as needed, and links where that is not enough. So a month of meetings with long
+ * invitations still has its last days, and the cursor to the next ones.
  */
 function boundedJson(value: object): string {
   const whole = JSON.stringify(value)
   if (whole.length <= MAX_RESULT_LENGTH) return whole
-  const shortened = (limit: number) => CUT_OFF + withTextsUpTo(limit, value)
-  const fits = (limit: number) => shortened(limit).length <= MAX_RESULT_LENGTH
-  if (!fits(LEAST_TEXT_LENGTH)) return shortened(FAIR_TEXT_LENGTH)
+  const shortened = (limit: number, kind: RegExp) => CUT_OFF + shortenedJson(value, limit, kind)
+  const fits = (limit: number, kind: RegExp) => shortened(limit, kind).length <= MAX_RESULT_LENGTH
+  const kind = [TEXT, TEXT_OR_LINK].find(kind => fits(LEAST_TEXT_LENGTH, kind))
+  if (!kind) return shortened(FAIR_TEXT_LENGTH, TEXT)
   let fitting = LEAST_TEXT_LENGTH
   let tooLong = MAX_RESULT_LENGTH
   while (tooLong - fitting > 1) {
     const middle = Math.floor((fitting + tooLong) / 2)
-    if (fits(middle)) fitting = middle
+    if (fits(middle, kind)) fitting = middle
     else tooLong = middle
   }
-  return shortened(fitting)
+  return shortened(fitting, kind)
 }
 
-/**
- * A part of an id, a link or a cursor is worth nothing, so these stay whole. A blank tells a text from them, or a letter
- * that is not ASCII: Chinese and Japanese have no blanks. At the least length the links go too: those of a full page of
- * video meetings would cost its end and the cursor.
- */
-function withTextsUpTo(limit: number, value: object): string {
-  const mayBeCut = limit === LEAST_TEXT_LENGTH ? /[^!-~]|^https?:/ : /[^!-~]/
+function shortenedJson(value: object, limit: number, kind: RegExp): string {
   const isTooLong = (member: unknown) =>
-    typeof member === 'string' && member.length > limit && mayBeCut.test(member)
+    typeof member === 'string' && member.length > limit && kind.test(member)
   return JSON.stringify(value, function (this: object, key, member) {
     if (key === 'truncated') return member || Object.values(this).some(isTooLong)
     return isTooLong(member) ? ellipsize(member, limit) : member

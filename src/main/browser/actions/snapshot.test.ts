@@ -103,6 +103,18 @@ test('a field with only plain words beside it is called by them, also on the car
   expect(authorize.mock.lastCall?.[0].targetSummary).toBe('input — Weight — kg')
 })
 
+test('the words beside a field are found in time on a long page', async () => {
+  const log = '<p>Saved <b>a file</b></p>'.repeat(20_000)
+  const { agent, open } = await startBrowser({
+    '/log': `${log}<input>`,
+    '/form': `${'Name <input><br>'.repeat(250)}<div>${log}</div>`,
+  })
+  for (const [path, name] of Object.entries({ '/log': '', '/form': 'Name' })) {
+    await open(path)
+    expect((await agent({ kind: 'snapshot' })).elements.at(-1)).toMatchObject({ tag: 'input', name })
+  }
+})
+
 test('plain elements that the pointer’s hand shows to be buttons are listed, each once', async () => {
   const component = (name: string, html: string) =>
     `customElements.define('${name}', class extends HTMLElement { constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '${html}' } })`

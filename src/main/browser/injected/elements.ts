@@ -4,14 +4,18 @@ import { consequentialUses, isLink } from './consequences.ts'
 import { captionOf, clean, isWholePage, labelOf, MAX_ATTRIBUTE_CHARS, textOf } from './element-text.ts'
 import { isStillFor, readingOf } from './entries.ts'
 import { isKnown, knownElement } from './known-elements.ts'
-import { plainLabelOf } from './plain-label.ts'
+import { type Predicate, plainLabelOf } from './plain-label.ts'
 
 /**
  * What an element is, as far as a person can tell. What was typed into a field or an editor is never part of it. The
  * signature also names the document: while a navigation is under way, the engine holds a script back and may run it in
  * the next one, where an element in the same place can read alike.
+ * @param hasControl Given where the name counts, and not only the signature: to find the words beside a field takes a while.
  */
-export function describe(element: Element): Omit<RawElement, 'number' | 'selector' | 'state' | 'subject'> {
+export function describe(
+  element: Element,
+  hasControl?: Predicate,
+): Omit<RawElement, 'number' | 'selector' | 'state' | 'subject'> {
   // Attributes and not properties: in a form, a field named "id" takes the place of `form.id`.
   const attribute = (name: string) => (element.getAttribute(name) ?? '').slice(0, MAX_ATTRIBUTE_CHARS)
   const tag = element.tagName.toLowerCase()
@@ -46,7 +50,7 @@ export function describe(element: Element): Omit<RawElement, 'number' | 'selecto
     tag,
     role,
     // Not part of the signature: the words beside a field may change with what is entered.
-    name: label ? name : plainLabelOf(element, isUsable) || name,
+    name: (!label && hasControl && plainLabelOf(element, hasControl)) || name,
     text: frameAddressOf(element) || text,
     disabled: isDisabled(element),
     consequential,

@@ -1,4 +1,4 @@
-import { ancestorsOf, holds, INLINE, matches } from './components.ts'
+import { ancestorsOf, contentOf, INLINE, matches } from './components.ts'
 import { clean, TYPED } from './element-text.ts'
 import { textsIn } from './entries.ts'
 
@@ -13,16 +13,31 @@ const END = 'form, [role=gridcell], table:has(th + th) td'
 /** More is no name. */
 const MAX_CHARS = 60
 
-type Predicate = (node?: Node | null) => boolean
+export type Predicate = (node?: Node | null) => boolean
+
+/**
+ * Tells whether a part of the page is or holds a control. It looks through each part once, and not for each field beside
+ * it. No script of the page may run meanwhile.
+ */
+export function controlFinder(isControl: (element: Element) => boolean): Predicate {
+  const known = new Map<Element, boolean>()
+  const hasControl: Predicate = node => {
+    if (!(node instanceof Element)) return false
+    // Not every editor is listed as a control, but what was typed there is no name.
+    const answer =
+      known.get(node) ??
+      (matches(node, '[contenteditable]') || isControl(node) || [...contentOf(node)].some(hasControl))
+    known.set(node, answer)
+    return answer
+  }
+  return hasControl
+}
 
 /**
  * What a field without a label may be called: the plain words beside it. Where these may as well be about another field,
  * it gets none, for a wrong name is worse. An HTML name such as "quantity" is surer than they are, unlike "field_12".
  */
-export function plainLabelOf(field: Element, isControl: (element: Element) => boolean): string {
-  // Not every editor is listed as a control, but what was typed there is no name.
-  const isOther = (part: Element) => matches(part, '[contenteditable]') || isControl(part)
-  const hasControl: Predicate = node => node instanceof Element && (isOther(node) || holds(node, isOther))
+export function plainLabelOf(field: Element, hasControl: Predicate): string {
   const isNamed = /^\D+$/.test(field.getAttribute('name') ?? '')
   let name = ''
   if (matches(field, BOX)) name = wordsBehind(field, hasControl)
@@ -40,7 +55,7 @@ function wordsBefore(field: Element, hasControl: Predicate): string {
     // Some labels lie in the field until something is entered, and so come behind it.
     const label = part.parentElement?.querySelector('label')
     if (label && !label.control) return wordsIn(label)
-    for (let node = part.previousSibling; node; node = node.previousSibling)
+    for (let node = part.previousSibling; node && name.length <= MAX_CHARS; node = node.previousSibling)
       name = clean(`${wordsIn(node)} ${name}`)
   }
   return name
@@ -66,7 +81,7 @@ function wordsBehind(box: Element, hasControl: Predicate): string {
   if (wordsIn(before) && (!endsLine(before) || endsLine(nearest(box.nextSibling, isPart, 'nextSibling'))))
     return ''
   let name = ''
-  for (let node = box.nextSibling; node; node = node.nextSibling) {
+  for (let node = box.nextSibling; node && name.length <= MAX_CHARS; node = node.nextSibling) {
     // In a flexible box, the words beside it count as a block.
     if (hasControl(node) || isBreak(node) || (name && endsLine(node))) break
     name = clean(`${name} ${wordsIn(node)}`)

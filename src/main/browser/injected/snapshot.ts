@@ -5,6 +5,7 @@ import { stateOf } from './element-state.ts'
 import { activeElement, alikeTo, describe, isUsable } from './elements.ts'
 import { subjectsOf } from './entries.ts'
 import { numberOf } from './known-elements.ts'
+import { controlFinder, type Predicate } from './plain-label.ts'
 
 /** A page could make its ids, and with them the answer, as long as it likes. */
 const MAX_ID_CHARS = 200
@@ -19,26 +20,28 @@ export function snapshot(limit: number): RawElement[] {
   }
   const elements = usable.slice(0, limit)
   const paths = new Map<Element, string>()
+  const hasControl = controlFinder(isUsable)
   return withFormsKnown(() => {
     const subjects = subjectsOf(usable, new Set(elements))
-    return elements.map(element => rawElement(element, subjects, paths))
+    return elements.map(element => rawElement(element, subjects, hasControl, paths))
   })
 }
 
 /** Where a key would go. */
 export function focusedElement(): RawElement {
   const element = activeElement()
-  return rawElement(element, subjectsOf(alikeTo(element)))
+  return rawElement(element, subjectsOf(alikeTo(element)), controlFinder(isUsable))
 }
 
 const rawElement = (
   element: Element,
   subjects: Map<Element, string>,
+  hasControl: Predicate,
   paths?: Map<Element, string>,
 ): RawElement => ({
   number: numberOf(element),
   selector: selectorOf(element, paths),
-  ...describe(element),
+  ...describe(element, hasControl),
   state: stateOf(element),
   subject: subjects.get(element) ?? '',
 })

@@ -103,13 +103,14 @@ test('a field with only plain words beside it is called by them, also on the car
   expect(authorize.mock.lastCall?.[0].targetSummary).toBe('input — Weight — kg')
 })
 
-test('the words beside a field are found in time on a long page', async () => {
+test('a long page and one with buttons deep in each other are listed in time', async () => {
   const log = '<p>Saved <b>a file</b></p>'.repeat(20_000)
   const { agent, open } = await startBrowser({
     '/log': `${log}<input>`,
     '/form': `${'Name <input><br>'.repeat(250)}<div>${log}</div>`,
+    '/menu': `<style>dl { cursor: pointer } dd { cursor: auto }</style>${'<dl><dd>'.repeat(30)}<p>Size</p><input>`,
   })
-  for (const [path, name] of Object.entries({ '/log': '', '/form': 'Name' })) {
+  for (const [path, name] of Object.entries({ '/log': '', '/form': 'Name', '/menu': 'Size' })) {
     await open(path)
     expect((await agent({ kind: 'snapshot' })).elements.at(-1)).toMatchObject({ tag: 'input', name })
   }

@@ -61,20 +61,24 @@ const INTERACTIVE =
   'a[href], button, input, textarea, select, summary, [role], [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
 
 export const isUsable = (element: Element): boolean =>
-  (matches(element, INTERACTIVE) || frameAddressOf(element) !== '' || isPlainButton(element)) &&
-  isVisible(element)
+  isPressable(element) && (isMarked(element) || !holds(element, isPressable))
+
+const isMarked = (element: Element): boolean =>
+  matches(element, INTERACTIVE) || frameAddressOf(element) !== ''
+
+const isPressable = (element: Element): boolean =>
+  (isMarked(element) || isPlainButton(element)) && isVisible(element)
 
 /**
  * The days of many calendars, and the choices of many lists, are plain elements with a script behind them. Only the hand
- * that the pointer becomes over them gives them away. All within inherits it, so the outermost one is meant. On a button
- * it may begin at the icon.
+ * that the pointer becomes over them gives them away. All within inherits it, so the outermost one is meant, unless it
+ * holds what can be pressed itself. On a button it may begin at the icon.
  */
 function isPlainButton(element: Element): boolean {
   if (!hasHand(element)) return false
   const parts = ancestorsOf(element)
   const isOutermost = !parts[1] || !hasHand(parts[1])
-  const isPartOfControl = parts.some(part => matches(part, 'a[href], button, label, select'))
-  return isOutermost && !isPartOfControl && !holds(element, isUsable)
+  return isOutermost && !parts.some(part => matches(part, 'a[href], button, label, select'))
 }
 
 const hasHand = (element: Element): boolean => getComputedStyle(element).cursor === 'pointer'

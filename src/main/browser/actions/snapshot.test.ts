@@ -63,6 +63,7 @@ test('a field with only plain words beside it is called by them, also on the car
       'Phone',
     ],
     ['<p>Sign up</p><div><input><label>Nickname</label></div>', 'Nickname'],
+    ['<div>Amount <input></div><div><label>IBAN</label> DE12</div>', 'Amount'],
     ['<div><p>Title</p><p>Shown to all</p><input></div>', 'Title Shown to all'],
     ['<table><tr><td>Street<td><input><td>Town<td><input></table>', 'Street', 'Town'],
     ['<table><tr><th>Article<th>Price<tr><td>Tea<td><input></table>', ''],

@@ -54,7 +54,7 @@ function wordsBefore(field: Element, hasControl: Predicate): string {
       return name || captionBefore(part, hasControl)
     // Some labels lie in the field until something is entered, and so come behind it.
     const label = part.parentElement?.querySelector('label')
-    if (label && !label.control) return wordsIn(label)
+    if (!name && label && !label.control) return wordsIn(label)
     for (let node = part.previousSibling; node && name.length <= MAX_CHARS; node = node.previousSibling)
       name = clean(`${wordsIn(node)} ${name}`)
   }

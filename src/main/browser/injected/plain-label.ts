@@ -12,6 +12,8 @@ const FIELD = `input:not(${BOX}, [type=button], [type=image], [role=combobox], [
 const END = 'form, [role=gridcell], table:has(th + th) td'
 /** More is no name. */
 const MAX_CHARS = 60
+/** In pixels: by how much the lines of a text may lie over each other. */
+const LINE_OVERLAP = 4
 
 export type Predicate = (node?: Node | null) => boolean
 
@@ -61,15 +63,23 @@ function wordsBefore(field: Element, hasControl: Predicate): string {
   return name
 }
 
-/** In a row of captions and fields, the caption right before this part of it. */
+/**
+ * The words right before a part of the page that stands among other controls. In the line of one of these they may be its
+ * unit, as in "[8] hours [30] minutes", and in some grids the captions stand below the fields.
+ */
 function captionBefore(part: Element, hasControl: Predicate): string {
-  const isShown: Predicate = node => hasControl(node) || wordsIn(node) !== ''
-  const caption = nearest(part.previousSibling, isShown)
+  const caption = nearest(part.previousSibling, node => hasControl(node) || wordsIn(node) !== '')
   if (!caption || hasControl(caption)) return ''
-  // In "[8] hours [30] minutes" it is the unit of the field before: there the row ends with words, or their line does.
-  const followsField = hasControl(nearest(caption.previousSibling, node => isShown(node) || isBreak(node)))
-  const endsWithWords = !hasControl(nearest(part.parentNode?.lastChild, isShown))
-  return followsField && (endsWithWords || isBreak(caption.nextSibling)) ? '' : wordsIn(caption)
+  const other = nearest(caption.previousSibling, hasControl)
+  const { top } = placeOf(caption)
+  const isOwnLine = !other || top > placeOf(other).bottom - LINE_OVERLAP
+  return isOwnLine && top < placeOf(part).bottom - LINE_OVERLAP ? wordsIn(caption) : ''
+}
+
+function placeOf(node: Node): DOMRect {
+  const range = new Range()
+  range.selectNode(node)
+  return range.getBoundingClientRect()
 }
 
 /** All words up to the next control or the end of the line. */
